@@ -1,0 +1,28 @@
+import type { ActiveWindowInfo } from "./active-window-info.ts";
+
+export type SelectedTextStatus = "ok" | "empty" | "unsupported" | "error" | "source_changed";
+
+export type SelectedTextReading = {
+  status: SelectedTextStatus;
+  available: boolean;
+  text: string;
+  truncated: boolean;
+  /** "uia_textpattern", "clipboard_ctrl_c", "none", or the context reader's own name for its way. */
+  method: string;
+  clipboardChanged: boolean;
+  clipboardRestored: boolean;
+  error: string | null;
+  elapsedMs: number;
+};
+
+/** A reading, together with the window that it came from. */
+export type SelectedTextCapture = SelectedTextReading & {
+  sourceIdentity: string;
+  windowInfo: ActiveWindowInfo | null;
+  capturedAtMs: number;
+};
+
+export type SelectedTextCaptureOptions = {
+  allowClipboardFallback?: boolean;
+  targetHwnd?: string;
+};
