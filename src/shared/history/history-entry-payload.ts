@@ -1,0 +1,181 @@
+import { isByteBlock, isRecord } from "../ipc/value-limits.ts";
+import type { TraceDetail } from "./trace-detail.ts";
+
+const HISTORY_MODES = ["transcription", "dictation", "copilot", "copilot-chat"] as const;
+const HISTORY_STATUSES = ["success", "warning", "error"] as const;
+const MAX_PROCESS_NAME_CHARS = 120;
+const MAX_WINDOW_TITLE_CHARS = 200;
+
+export type HistoryMode = (typeof HISTORY_MODES)[number];
+export type HistoryStatus = (typeof HISTORY_STATUSES)[number];
+export type HistoryExecutionMode = "local" | "cloud";
+
+export interface HistoryWindowInfo {
+  processName: string;
+  title: string;
+  pid: number | null;
+}
+
+export interface BinaryAttachment {
+  mimeType: string;
+  bytes: Uint8Array<ArrayBuffer>;
+}
+
+/** One finished voice request as the history database takes it. */
+export interface HistoryEntryPayload {
+  requestId: string | null;
+  mode: HistoryMode;
+  status: HistoryStatus;
+  startedAt: string;
+  durationMs: number;
+  audioDurationMs: number | null;
+  executionMode: HistoryExecutionMode | "";
+  finalText: string;
+  originalText: string;
+  errorMessage: string;
+  warningMessage: string;
+  windowInfo: HistoryWindowInfo | null;
+  audio: BinaryAttachment | null;
+  screenshot: BinaryAttachment | null;
+}
+
+/** Whatever a caller knows of a request; every field is read leniently. */
+export type HistoryEntryInput = {
+  [field in keyof HistoryEntryPayload | "completedAt" | "screenshotDataUrl"]?: unknown;
+};
+
+/** Blank text and null count as 0, as they do in the records of older entries. */
+function readNumber(value: unknown): number {
+  return value === undefined || (typeof value === "object" && value !== null)
+    ? Number.NaN
+    : Number(value);
+}
+
+function oneOf<T extends string>(allowed: readonly T[], value: unknown): T | null {
+  return allowed.find((item) => item === value) ?? null;
+}
+
+export function normalizeText(value: unknown, fallback = ""): string {
+  return value === null || value === undefined ? fallback : String(value);
+}
+
+export function normalizeOptionalText(value: unknown): string | null {
+  return normalizeText(value).trim() || null;
+}
+
+export function normalizeIsoTimestamp(value: unknown, fallback: string): string {
+  const date = new Date(value instanceof Date ? value : normalizeText(value).trim());
+  return Number.isNaN(date.getTime()) ? fallback : date.toISOString();
+}
+
+export function normalizeNonNegativeInteger(value: unknown): number | null {
+  const number = readNumber(value);
+  return Number.isFinite(number) && number >= 0 ? Math.floor(number) : null;
+}
+
+export function normalizeMode(value: unknown): HistoryMode {
+  return oneOf(HISTORY_MODES, value) ?? "transcription";
+}
+
+export function normalizeStatus(value: unknown, fallback: HistoryStatus): HistoryStatus {
+  return oneOf(HISTORY_STATUSES, value) ?? fallback;
+}
+
+export function normalizeExecutionMode<F extends HistoryExecutionMode | "" = "cloud">(
+  value: unknown,
+  fallback: F | "cloud" = "cloud",
+): HistoryExecutionMode | F {
+  return value === "cloud" || value === "local" ? value : fallback;
+}
+
+export function normalizeDictationWindowInfo(value: unknown): HistoryWindowInfo | null {
+  if (!isRecord(value)) return null;
+  const processName = normalizeText(value.processName).trim().slice(0, MAX_PROCESS_NAME_CHARS);
+  const title = normalizeText(value.title).trim().slice(0, MAX_WINDOW_TITLE_CHARS);
+  const pid = normalizeNonNegativeInteger(value.pid) || null;
+  return processName || title || pid ? { processName, title, pid } : null;
+}
+
+export function normalizeBytes(value: unknown): Uint8Array<ArrayBuffer> | null {
+  if (value instanceof Uint8Array) return value as Uint8Array<ArrayBuffer>;
+  if (isByteBlock(value)) return new Uint8Array(value as ArrayBuffer);
+  if (Array.isArray(value)) return Uint8Array.from(value, readNumber);
+  if (isRecord(value) && value.type === "Buffer" && Array.isArray(value.data)) {
+    return Uint8Array.from(value.data, readNumber);
+  }
+  return null;
+}
+
+export function normalizeBinaryAttachment(
+  attachment: unknown,
+  defaultMimeType: string,
+): BinaryAttachment | null {
+  if (!isRecord(attachment)) return null;
+  const bytes = normalizeBytes(attachment.bytes);
+  if (!bytes?.length) return null;
+  return { mimeType: normalizeOptionalText(attachment.mimeType) ?? defaultMimeType, bytes };
+}
+
+export function decodeBase64ToBytes(text: string): Uint8Array<ArrayBuffer> | null {
+  try {
+    const binary = atob(text);
+    const bytes = new Uint8Array(binary.length);
+    for (let i = 0; i < binary.length; i += 1) bytes[i] = binary.charCodeAt(i);
+    return bytes;
+  } catch {
+    return null;
+  }
+}
+
+export function parseDataUrlToBinary(dataUrl: unknown): BinaryAttachment | null {
+  const match = /^data:([^;]+);base64,(.+)$/.exec(normalizeText(dataUrl));
+  if (!match?.[1] || !match[2]) return null;
+  const bytes = decodeBase64ToBytes(match[2]);
+  if (!bytes?.length) return null;
+  return { mimeType: match[1].trim() || "application/octet-stream", bytes };
+}
+
+export function appendTraceDetailTiming(
+  stages: TraceDetail[] | null | undefined,
+  name: unknown,
+  startedAtMs: unknown,
+  completedAtMs: unknown = Date.now(),
+): void {
+  const stageName = normalizeOptionalText(name);
+  if (!Array.isArray(stages) || !stageName) return;
+  const start = Number.isFinite(startedAtMs) ? Number(startedAtMs) : Date.now();
+  const completion = Number.isFinite(completedAtMs) ? Number(completedAtMs) : Date.now();
+  stages.push({
+    name: stageName,
+    startedAt: new Date(start).toISOString(),
+    completedAt: new Date(completion).toISOString(),
+    durationMs: Math.max(0, completion - start),
+  });
+}
+
+export function buildHistoryEntryPayload(input: HistoryEntryInput = {}): HistoryEntryPayload {
+  const startedAt = normalizeIsoTimestamp(input.startedAt, new Date().toISOString());
+  const completedAt = normalizeIsoTimestamp(input.completedAt, startedAt);
+  const elapsedMs = Math.max(0, Date.parse(completedAt) - Date.parse(startedAt));
+  return {
+    requestId: normalizeOptionalText(input.requestId),
+    mode: normalizeMode(input.mode),
+    status: normalizeStatus(
+      input.status,
+      normalizeOptionalText(input.errorMessage) ? "error" : "success",
+    ),
+    startedAt,
+    durationMs: normalizeNonNegativeInteger(input.durationMs) ?? elapsedMs,
+    audioDurationMs: normalizeNonNegativeInteger(input.audioDurationMs),
+    executionMode: normalizeExecutionMode(input.executionMode, ""),
+    finalText: normalizeText(input.finalText),
+    originalText: normalizeText(input.originalText),
+    errorMessage: normalizeText(input.errorMessage),
+    warningMessage: normalizeText(input.warningMessage),
+    windowInfo: normalizeDictationWindowInfo(input.windowInfo),
+    audio: normalizeBinaryAttachment(input.audio, "audio/webm"),
+    screenshot:
+      normalizeBinaryAttachment(input.screenshot, "image/png") ??
+      parseDataUrlToBinary(input.screenshotDataUrl),
+  };
+}
