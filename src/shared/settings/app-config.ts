@@ -1,0 +1,126 @@
+import type { CleanupRules } from "./cleanup-rules.ts";
+import type { WhisperLanguageCode, WhisperLanguageCodeWithAuto } from "./languages.ts";
+
+export type { CleanupReplaceRule, CleanupRules } from "./cleanup-rules.ts";
+
+export type ThemeMode = "system" | "light" | "dark";
+export type LiveTranscriptPreviewMode = "off" | "compact" | "full";
+export type LiveTranscriptPreviewWidth = "standard" | "wide" | "extra-wide";
+export type OverlayPositionMode = "fixed" | "cursor-display";
+export type ImproveWritingStartMode = "rewrite" | "raw" | "remember";
+export type MeetingCaptureMode = "both" | "microphone";
+export type ProcessingRoute = "cloud" | "local";
+export type HistoryRetentionDays = 0 | 7 | 30 | 90;
+
+export type HotkeySettings = {
+  baseAssistantHotkey: string;
+  dictationLatchKey: string;
+  copilotLatchKey: string;
+};
+
+export type OverlaySettings = {
+  size: { width: number; height: number };
+  opacity: number;
+  excludeFromCapture: boolean;
+  idleQuickLineEnabled: boolean;
+  idleQuickLineSnoozedUntilMs: number;
+  liveTranscriptPreviewMode: LiveTranscriptPreviewMode;
+  liveTranscriptPreviewWidth: LiveTranscriptPreviewWidth;
+  positionMode: OverlayPositionMode;
+};
+
+export type AppSection = HotkeySettings & {
+  /** Kept as the file has it, whatever its type: read it through `getApplicationName`. */
+  name: unknown;
+  window: {
+    width: number;
+    height: number;
+    resizable: boolean;
+    alwaysOnTop: boolean;
+    onboardingFullscreenEnabled: boolean;
+  };
+  overlay: OverlaySettings;
+  audioCues: { start: boolean; stop: boolean };
+  appearance: { theme: ThemeMode };
+  startup: { launchAtLogin: boolean; startMinimized: boolean };
+  microphone: { permissionMode: "per_recording" | "continuous"; inputDeviceId: string };
+  copilot: { includeScreenshot: boolean; openChatByDefaultOnHotkey: boolean };
+  privacy: {
+    /** 0 keeps history until it is deleted. */
+    historyRetentionDays: HistoryRetentionDays;
+    persistAudio: boolean;
+    persistScreenshots: boolean;
+  };
+  muteSystemAudioOnHotkeyRecording: boolean;
+};
+
+export type OutputSettings = { paste: boolean; clipboard: boolean };
+
+export type ImproveWritingPreferences = {
+  startMode: ImproveWritingStartMode;
+  lastSelection: boolean | null;
+};
+
+export type TranscriptionLanguageSettings = {
+  language: WhisperLanguageCodeWithAuto;
+  languageHints: WhisperLanguageCode[];
+};
+
+export type UserContext = { background: string; writingStyle: string };
+
+export type MeetingSettings = {
+  localModel: string;
+  captureMode: MeetingCaptureMode;
+  identifySpeakers: boolean;
+};
+
+export type AppConfig = {
+  app: AppSection;
+  output: OutputSettings;
+  cleanupRules: CleanupRules;
+  routing: { transcription: { mode: ProcessingRoute }; meeting: { mode: ProcessingRoute } };
+  localTranscription: { model: string };
+  localCleanup: { model: string };
+  meeting: MeetingSettings;
+  modes: {
+    transcription: {
+      improveWriting: ImproveWritingPreferences;
+      transcription: TranscriptionLanguageSettings;
+    };
+    dictation: Record<string, never>;
+    copilot: Record<string, never>;
+    copilotChat: Record<string, never>;
+  };
+  userContext: UserContext;
+};
+
+/** The part of the settings that follows the account to its other computers. */
+export type SharedPreferences = {
+  userContext: UserContext;
+  cleanupRules: CleanupRules;
+  output: OutputSettings;
+  routing: { transcription: { mode: ProcessingRoute } };
+  modes: { transcription: { transcription: TranscriptionLanguageSettings } };
+};
+
+export type DeepPartial<T> = T extends readonly unknown[]
+  ? T
+  : T extends object
+    ? { [K in keyof T]?: DeepPartial<T[K]> }
+    : T;
+
+export const SETTINGS_SECTION_IDS = [
+  "account",
+  "stats",
+  "user-context",
+  "text-cleanup",
+  "output",
+  "transcription",
+  "copilot",
+  "meeting",
+  "hotkeys",
+  "app",
+  "privacy",
+] as const;
+
+export type SettingsSectionId = (typeof SETTINGS_SECTION_IDS)[number];
