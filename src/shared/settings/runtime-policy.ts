@@ -1,13 +1,4 @@
-export const ENTITLEMENT_NAMES = [
-  "cloudAccess",
-  "preferencesAccess",
-  "copilotAccess",
-  "historyAccess",
-  "meetingAccess",
-  "meetingCloudAccess",
-] as const;
-
-export type EntitlementName = (typeof ENTITLEMENT_NAMES)[number];
+import type { Entitlements } from "../cloud/account.ts";
 
 /** Where the services are. Base addresses never end with "/", paths always begin with it. */
 export type RuntimePolicy = {
@@ -23,6 +14,6 @@ export type RuntimePolicy = {
       desktopCallbackPath: string;
       authBase: string;
     };
-    entitlementOverrides: Partial<Record<EntitlementName, boolean>>;
+    entitlementOverrides: Partial<Entitlements>;
   };
 };

@@ -1,0 +1,80 @@
+import type { BrowserWindow } from "electron";
+import type { AccountUsageStats, PublicAuthState } from "../../shared/cloud/account.ts";
+import type { ExecutionSession, ExecutionSessionRequest } from "../../shared/cloud/protocol.ts";
+import type { HotkeyTriggerPayload } from "../../shared/native/hotkey-trigger.ts";
+import type { TextDeliveryOutcome } from "../../shared/native/text-delivery.ts";
+import type { AppConfig } from "../../shared/settings/app-config.ts";
+import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
+import type { EngineStatePatch } from "../../shared/voice/engine-state.ts";
+import type { VoiceCapabilitySnapshot } from "../../shared/voice-capability/voice-start.ts";
+import type { AppUpdater } from "../cloud/app-updater.ts";
+import type { HistoryStore } from "../history/history-store.ts";
+import type { IpcRegistry } from "../ipc/registry.ts";
+
+export type CloudAuthFreshnessOptions = { maxWaitMs?: number; minRemainingMs?: number };
+
+export type CloudAuthFreshness = {
+  authState: PublicAuthState;
+  waitedMs: number;
+  refreshStarted: boolean;
+  refreshInFlight: boolean;
+};
+
+export type StartupHotkeyReport = {
+  status: string;
+  eventName?: string;
+  payload?: HotkeyTriggerPayload;
+};
+
+/**
+ * What every handler module gets. Handler registration works on a shallow copy, so the members
+ * that modules add for one another (the optional ones) exist only there, and only once all of
+ * them are registered: read them while serving a request.
+ */
+export type IpcHandlerContext = {
+  getMainWindow: () => BrowserWindow | null;
+  /** The live tree itself, not a copy: saves compare it by identity. */
+  getConfig: () => AppConfig;
+  setConfig: (next: AppConfig, options?: { broadcast?: boolean }) => void;
+  getRuntimePolicy: () => RuntimePolicy;
+  getHistoryStore: () => HistoryStore | null;
+  getHistoryStoreError: () => string | null;
+  getAuthState: () => PublicAuthState;
+  getCloudAuthHeaders: () => Record<string, string>;
+  appUpdater: AppUpdater | null;
+  isVoiceEngineBusy: () => boolean;
+  signIn: () => Promise<PublicAuthState>;
+  refreshAuth: () => Promise<PublicAuthState>;
+  preflightAuthRefresh: () => PublicAuthState;
+  ensureFreshCloudAuth: (options?: CloudAuthFreshnessOptions) => Promise<CloudAuthFreshness>;
+  syncAccountProfile: () => Promise<PublicAuthState>;
+  getAccountStats: () => Promise<AccountUsageStats>;
+  signOut: () => Promise<PublicAuthState>;
+  trackRendererEvent: (name: string, properties: Record<string, unknown>) => void;
+  onTextDelivered: (outcome: TextDeliveryOutcome) => void;
+  onEngineStatePatch: ((patch: EngineStatePatch) => void) | null;
+  onStartupHotkey: (report: StartupHotkeyReport) => void;
+  onOverlayRendererReady: () => void;
+  onOverlayFirstPaint: (details: { sequence?: number }) => void;
+  onHotkeyReady: () => void;
+  onHotkeyNotReady: () => void;
+  onEngineReady: () => void;
+  onMainRendererMounted: () => void;
+  onRendererStartupMilestone: (stage: string, details: { rendererElapsedMs?: number }) => void;
+
+  /**
+   * Resolves once the live settings hold the account's own preferences. Until the first pull they
+   * hold defaults, and a save would put those over the account's lists on every computer.
+   */
+  ensureSharedPreferencesPulled?: () => Promise<void>;
+
+  ipcRegistry?: IpcRegistry;
+  voiceCapabilityService?: {
+    getSnapshot: () => VoiceCapabilitySnapshot;
+    refresh: () => VoiceCapabilitySnapshot;
+  };
+  publishVoiceCapability?: () => void;
+  cloudExecutionGateway?: {
+    create: (payload: ExecutionSessionRequest) => Promise<ExecutionSession>;
+  };
+};
