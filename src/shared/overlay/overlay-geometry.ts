@@ -1,0 +1,281 @@
+import { OVERLAY_BASELINES } from "./overlay-session.ts";
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+export interface Rectangle extends Size {
+  x: number;
+  y: number;
+}
+
+export type OverlayPreviewWidthMode = "standard" | "wide" | "extra-wide";
+
+export const BASE_OVERLAY_GEOMETRY = OVERLAY_BASELINES.geometry;
+export const BASE_OVERLAY_METRICS = OVERLAY_BASELINES.metrics;
+
+export const OVERLAY_PREVIEW_BASE_WIDTHS = Object.freeze({
+  standard: BASE_OVERLAY_GEOMETRY.livePreview.width,
+  wide: 480,
+  "extra-wide": 640,
+});
+
+export const OVERLAY_MIN_SCALE = 1;
+export const OVERLAY_MAX_SCALE = 2.8;
+
+type ScaledBaseline = Exclude<keyof typeof BASE_OVERLAY_GEOMETRY, "livePreview">;
+type OverlayMetric = keyof typeof BASE_OVERLAY_METRICS;
+
+export type OverlayGeometry = Record<ScaledBaseline | "livePreview", Size> & {
+  scale: number;
+  /** The configured size: the compact dictation pill at the user's scale. */
+  size: Size;
+  css: Record<string, string>;
+};
+
+export function normalizeOverlayPreviewWidthMode(value: unknown): OverlayPreviewWidthMode {
+  return value === "wide" || value === "extra-wide" ? value : "standard";
+}
+
+export function normalizeOverlayScale(scale: unknown = OVERLAY_MIN_SCALE): number {
+  const number = Number(scale);
+  if (!Number.isFinite(number)) return OVERLAY_MIN_SCALE;
+  return Math.min(OVERLAY_MAX_SCALE, Math.max(OVERLAY_MIN_SCALE, number));
+}
+
+function scaleDimension(value: number, scale: number, least = 1): number {
+  return Math.max(least, Math.round(value * scale));
+}
+
+function scaleSize(size: Readonly<Size>, scale: number): Size {
+  return { width: scaleDimension(size.width, scale), height: scaleDimension(size.height, scale) };
+}
+
+export function getOverlayPreviewWidthForMode(mode: unknown, scale: unknown = 1): number {
+  const baseWidth = OVERLAY_PREVIEW_BASE_WIDTHS[normalizeOverlayPreviewWidthMode(mode)];
+  return scaleDimension(baseWidth, normalizeOverlayScale(scale));
+}
+
+/** A size as it may come out of a settings file or a message. */
+export interface LooseSize {
+  width?: unknown;
+  height?: unknown;
+}
+
+export function getOverlayScaleForSize(size: LooseSize = {}): number {
+  const { width, height } = BASE_OVERLAY_GEOMETRY.compactTranscription;
+  return normalizeOverlayScale(
+    Math.max(Number(size.width ?? Number.NaN) / width, Number(size.height ?? Number.NaN) / height),
+  );
+}
+
+export function createOverlaySizeForScale(scale: unknown = 1): Size {
+  return scaleSize(BASE_OVERLAY_GEOMETRY.compactTranscription, normalizeOverlayScale(scale));
+}
+
+export function normalizeOverlaySize(size: LooseSize = {}): Size {
+  return createOverlaySizeForScale(getOverlayScaleForSize(size));
+}
+
+export function createOverlayGeometry(
+  size: LooseSize = {},
+  previewWidthMode: unknown = "standard",
+): OverlayGeometry {
+  const normalizedSize = normalizeOverlaySize(size);
+  // The rounded size has a slightly different scale than the size that came in; it is the one
+  // that both the controller and the page can compute again.
+  const scale = getOverlayScaleForSize(normalizedSize);
+  const scaled = (name: ScaledBaseline) => scaleSize(BASE_OVERLAY_GEOMETRY[name], scale);
+  const sizes = {
+    compactTranscription: scaled("compactTranscription"),
+    compactCopilot: scaled("compactCopilot"),
+    expandedTranscription: scaled("expandedTranscription"),
+    expandedCopilot: scaled("expandedCopilot"),
+    compactMeeting: scaled("compactMeeting"),
+    expandedMeeting: scaled("expandedMeeting"),
+    windowWithoutPreview: scaled("windowWithoutPreview"),
+    idleLine: scaled("idleLine"),
+    livePreview: {
+      width: getOverlayPreviewWidthForMode(previewWidthMode, scale),
+      height: scaleDimension(BASE_OVERLAY_GEOMETRY.livePreview.height, scale),
+    },
+  };
+  return { scale, size: normalizedSize, ...sizes, css: createCssProperties(sizes, scale) };
+}
+
+function createCssProperties(
+  sizes: Record<ScaledBaseline | "livePreview", Size>,
+  scale: number,
+): Record<string, string> {
+  const metric = (name: OverlayMetric, least = 1) =>
+    `${scaleDimension(BASE_OVERLAY_METRICS[name], scale, least)}px`;
+  const stroke = (name: OverlayMetric) =>
+    Math.max(0.75, BASE_OVERLAY_METRICS[name] * scale).toFixed(2);
+  return {
+    "--overlay-scale": String(scale),
+    "--overlay-visual-scale": String(BASE_OVERLAY_METRICS.visualScale),
+    "--overlay-inactive-scale": String(BASE_OVERLAY_METRICS.inactiveScale),
+    "--overlay-inactive-translate-y": metric("inactiveTranslateY"),
+    "--overlay-compact-width": `${sizes.compactTranscription.width}px`,
+    "--overlay-compact-height": `${sizes.compactTranscription.height}px`,
+    "--compact-transcription-width": `${sizes.compactTranscription.width}px`,
+    "--compact-copilot-width": `${sizes.compactCopilot.width}px`,
+    "--expanded-transcription-width": `${sizes.expandedTranscription.width}px`,
+    "--expanded-copilot-width": `${sizes.expandedCopilot.width}px`,
+    "--compact-meeting-width": `${sizes.compactMeeting.width}px`,
+    "--expanded-meeting-width": `${sizes.expandedMeeting.width}px`,
+    "--overlay-expanded-height": `${sizes.expandedTranscription.height}px`,
+    "--overlay-idle-line-width": `${sizes.idleLine.width}px`,
+    "--overlay-idle-pill-height": `${Math.max(3, sizes.idleLine.height)}px`,
+    "--overlay-effective-radius": `${sizes.compactTranscription.height / 2}px`,
+    "--overlay-expanded-radius": `${sizes.expandedTranscription.height / 2}px`,
+    "--overlay-effective-padding": metric("effectivePadding"),
+    "--overlay-expanded-padding-x": metric("expandedPaddingX", 2),
+    "--overlay-border-width": metric("borderWidth"),
+    "--overlay-hairline-width": metric("hairlineWidth"),
+    "--overlay-control-size": metric("controlSize"),
+    "--overlay-control-radius": `${scaleDimension(BASE_OVERLAY_METRICS.controlSize, scale) / 2}px`,
+    "--overlay-icon-size": metric("iconSize"),
+    "--overlay-wand-icon-size": metric("wandIconSize"),
+    "--overlay-icon-stroke-width": stroke("iconStrokeWidth"),
+    "--overlay-wand-stroke-width": stroke("wandStrokeWidth"),
+    "--overlay-stop-square-size": metric("stopSquareSize"),
+    "--overlay-stop-square-radius": metric("stopSquareRadius"),
+    "--overlay-app-badge-size": metric("appBadgeSize"),
+    "--overlay-app-badge-radius": metric("appBadgeRadius"),
+    "--overlay-app-letter-size": metric("appLetterSize", 4),
+    "--overlay-waveform-min-width": metric("waveformMinWidth"),
+    "--overlay-waveform-height": metric("waveformHeight"),
+    "--overlay-waveform-radius": metric("waveformRadius"),
+    "--overlay-waveform-padding-x": metric("waveformPaddingX", 0),
+    "--overlay-wave-bar-width": metric("waveBarWidth"),
+    "--overlay-status-font-size": metric("statusFontSize", 5),
+    "--overlay-status-padding-x": metric("statusPaddingX", 0),
+    "--overlay-gap": metric("gap"),
+    "--overlay-hover-translate-y": `-${metric("hoverTranslateY")}`,
+    "--overlay-resize-handle-size": metric("resizeHandleSize", 4),
+    "--overlay-resize-handle-offset": metric("resizeHandleOffset", 0),
+    "--overlay-resize-handle-inner-size": metric("resizeHandleInnerSize"),
+    "--overlay-idle-rail-radius": metric("idleRailRadius", 2),
+    "--overlay-idle-launcher-radius": metric("idleLauncherRadius", 2),
+    "--overlay-pill-gloss-inset-x": metric("pillGlossInsetX", 2),
+    "--overlay-pill-gloss-top": metric("pillGlossTop", 0),
+    "--overlay-pill-gloss-blur": metric("pillGlossBlur", 0),
+    "--overlay-button-enter-translate-y": metric("buttonEnterTranslateY"),
+    "--overlay-preview-width": `${sizes.livePreview.width}px`,
+    "--overlay-preview-height": `${sizes.livePreview.height}px`,
+    "--overlay-preview-gap": metric("previewGap"),
+    "--overlay-preview-padding-y": metric("previewPaddingY", 2),
+    "--overlay-preview-padding-x": metric("previewPaddingX", 2),
+    "--overlay-preview-radius": metric("previewRadius", 2),
+    "--overlay-preview-font-size": metric("previewFontSize", 8),
+    "--overlay-preview-line-height": metric("previewLineHeight", 12),
+  };
+}
+
+const DEFAULT_PREVIEW_GAP = 2;
+const DEFAULT_PREVIEW_EDGE_PADDING = 8;
+
+/** The value as a number, or the fallback when it is zero or no number. */
+function numberOr(value: unknown, fallback: number): number {
+  return Number(value) || fallback;
+}
+
+function limit(value: number, min: number, max: number): number {
+  return Math.max(min, Math.min(value, max));
+}
+
+function padding(value: number): number {
+  return Math.max(0, Math.round(value));
+}
+
+interface PreviewAreaInput {
+  workArea: Rectangle;
+  anchorTop: number;
+  gap?: number;
+  edgePaddingX?: number;
+  edgePaddingY?: number;
+}
+
+export interface OverlayPreviewSizeInput extends PreviewAreaInput {
+  baseSize: Size;
+  presentationMode: string;
+  measuredContentHeight?: number;
+}
+
+export interface OverlayPreviewBoundsInput extends PreviewAreaInput {
+  anchorCenterX: number;
+  previewSize: Size;
+}
+
+/** A full preview grows with its text up to half the screen, never over the pill. */
+export function resolveOverlayPreviewSize({
+  baseSize,
+  presentationMode,
+  measuredContentHeight = 0,
+  workArea,
+  anchorTop,
+  gap = DEFAULT_PREVIEW_GAP,
+  edgePaddingX = DEFAULT_PREVIEW_EDGE_PADDING,
+  edgePaddingY = DEFAULT_PREVIEW_EDGE_PADDING,
+}: OverlayPreviewSizeInput): Size {
+  const requestedWidth = scaleDimension(
+    numberOr(baseSize.width, BASE_OVERLAY_GEOMETRY.livePreview.width),
+    1,
+  );
+  const compactHeight = scaleDimension(
+    numberOr(baseSize.height, BASE_OVERLAY_GEOMETRY.livePreview.height),
+    1,
+  );
+  const areaWidth = Math.max(1, Math.round(numberOr(workArea.width, requestedWidth)));
+  const width = Math.min(requestedWidth, Math.max(1, areaWidth - 2 * padding(edgePaddingX)));
+  if (presentationMode !== "full") return { width, height: compactHeight };
+
+  const areaHeight = Math.round(numberOr(workArea.height, compactHeight));
+  const roomAbovePill =
+    anchorTop - Math.round(numberOr(workArea.y, 0)) - padding(edgePaddingY) - padding(gap);
+  const height = Math.min(
+    Math.ceil(numberOr(measuredContentHeight, compactHeight)),
+    Math.floor(areaHeight / 2),
+    Math.floor(roomAbovePill),
+  );
+  return { width, height: Math.max(compactHeight, height) };
+}
+
+/** Above the pill, centred on it; only the width shrinks to fit the work area. */
+export function getOverlayPreviewBounds({
+  anchorCenterX,
+  anchorTop,
+  previewSize,
+  workArea,
+  gap = DEFAULT_PREVIEW_GAP,
+  edgePaddingX = DEFAULT_PREVIEW_EDGE_PADDING,
+  edgePaddingY = DEFAULT_PREVIEW_EDGE_PADDING,
+}: OverlayPreviewBoundsInput): Rectangle {
+  const requestedWidth = scaleDimension(
+    numberOr(previewSize.width, BASE_OVERLAY_GEOMETRY.livePreview.width),
+    1,
+  );
+  const height = scaleDimension(
+    numberOr(previewSize.height, BASE_OVERLAY_GEOMETRY.livePreview.height),
+    1,
+  );
+  const areaX = Math.round(numberOr(workArea.x, 0));
+  const areaY = Math.round(numberOr(workArea.y, 0));
+  const areaWidth = Math.max(1, Math.round(numberOr(workArea.width, requestedWidth)));
+  const areaHeight = Math.max(1, Math.round(numberOr(workArea.height, height)));
+  const padX = padding(edgePaddingX);
+  const padY = padding(edgePaddingY);
+  const width = Math.min(requestedWidth, Math.max(1, areaWidth - 2 * padX));
+  return {
+    x: limit(Math.round(anchorCenterX - width / 2), areaX + padX, areaX + areaWidth - width - padX),
+    y: limit(
+      Math.round(anchorTop - height - padding(gap)),
+      areaY + padY,
+      areaY + areaHeight - height - padY,
+    ),
+    width,
+    height,
+  };
+}

@@ -1,0 +1,187 @@
+/** What the overlay shows at one moment, and the pill's sizes and drawing metrics at scale 1. */
+
+export const OVERLAY_PHASES = Object.freeze([
+  "hidden",
+  "idle",
+  "starting",
+  "recording",
+  "processing",
+  "toast",
+] as const);
+export type OverlayPhase = (typeof OVERLAY_PHASES)[number];
+
+export const OVERLAY_MODES = Object.freeze([
+  "none",
+  "transcription",
+  "copilot",
+  "meeting",
+] as const);
+export type OverlayMode = (typeof OVERLAY_MODES)[number];
+
+export type ActiveOverlayPhase = "starting" | "recording" | "processing";
+export type ActiveOverlayMode = Exclude<OverlayMode, "none">;
+
+/** The application that the text or question concerns. */
+export interface OverlayAppBadge {
+  /** The icon as a data URL; empty when none is known. */
+  iconDataUrl: string;
+  label: string;
+  letter: string;
+  loading: boolean;
+}
+
+export type OverlayTransport = "" | "batch" | "realtime" | "request" | "local-realtime";
+
+/** Details of an active state. An absent field reads as its default, unknown ones are ignored. */
+export interface IndicatorOverlayDetails {
+  transport?: OverlayTransport;
+  /** Only an explicit false disables. */
+  copilotAvailable?: boolean;
+  copilotUnavailableReason?: string;
+  improveWritingEnabled?: boolean;
+  /** Only an explicit false counts. */
+  includeScreenshot?: boolean;
+  appBadge?: OverlayAppBadge | null;
+  liveTranscriptPreview?: string;
+  liveTranscriptPreviewFinal?: boolean;
+  latched?: boolean;
+  statusText?: string;
+  statusTooltip?: string;
+  meetingTimerText?: string;
+}
+
+export interface OverlaySession {
+  generation: number;
+  sequence: number;
+  phase: OverlayPhase;
+  mode: OverlayMode;
+  text: string;
+  overlay: IndicatorOverlayDetails | null;
+}
+
+/** A state as its author sends it: the controller stamps generation and sequence. */
+export type IndicatorState = Pick<OverlaySession, "phase" | "mode"> &
+  Partial<Omit<OverlaySession, "phase" | "mode">>;
+
+const ACTIVE_PHASES: readonly unknown[] = ["starting", "recording", "processing"];
+
+export function isOverlayPhase(value: unknown): value is OverlayPhase {
+  return (OVERLAY_PHASES as readonly unknown[]).includes(value);
+}
+
+export function isOverlayMode(value: unknown): value is OverlayMode {
+  return (OVERLAY_MODES as readonly unknown[]).includes(value);
+}
+
+/** Active phases carry a mode, all others carry "none". */
+export function isLegalOverlaySession(phase: unknown, mode: unknown): boolean {
+  return (
+    isOverlayPhase(phase) &&
+    isOverlayMode(mode) &&
+    ACTIVE_PHASES.includes(phase) === (mode !== "none")
+  );
+}
+
+function toCounter(value: unknown): number {
+  const number = typeof value === "object" ? Number.NaN : Number(value);
+  return Number.isFinite(number) ? Math.max(0, Math.round(number)) : 0;
+}
+
+export function createHiddenOverlaySession(
+  sequence: unknown = 0,
+  generation: unknown = 0,
+): OverlaySession {
+  return {
+    generation: toCounter(generation),
+    sequence: toCounter(sequence),
+    phase: "hidden",
+    mode: "none",
+    text: "",
+    overlay: null,
+  };
+}
+
+function isPlainRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+export function normalizeOverlaySession(value: unknown): OverlaySession {
+  if (!isPlainRecord(value)) return createHiddenOverlaySession();
+  const { generation, sequence, phase, mode, text, overlay } = value;
+  if (!isLegalOverlaySession(phase, mode)) return createHiddenOverlaySession(sequence, generation);
+  return {
+    generation: toCounter(generation),
+    sequence: toCounter(sequence),
+    phase: phase as OverlayPhase,
+    mode: mode as OverlayMode,
+    text: typeof text === "string" ? text : "",
+    overlay: isPlainRecord(overlay) ? overlay : null,
+  };
+}
+
+export function isOverlaySessionActive(session: Pick<OverlaySession, "phase">): boolean {
+  return ACTIVE_PHASES.includes(session.phase);
+}
+
+export function isOverlaySessionVisible(session: Pick<OverlaySession, "phase">): boolean {
+  return session.phase !== "hidden";
+}
+
+const size = (width: number, height: number) => Object.freeze({ width, height });
+
+export const OVERLAY_BASELINES = Object.freeze({
+  geometry: Object.freeze({
+    compactTranscription: size(78, 28),
+    compactCopilot: size(94, 28),
+    expandedTranscription: size(124, 28),
+    expandedCopilot: size(178, 28),
+    compactMeeting: size(94, 28),
+    expandedMeeting: size(140, 28),
+    livePreview: size(312, 57),
+    windowWithoutPreview: size(194, 28),
+    idleLine: size(36, 8),
+  }),
+  metrics: Object.freeze({
+    visualScale: 1,
+    inactiveScale: 0.985,
+    inactiveTranslateY: 4,
+    effectivePadding: 3,
+    expandedPaddingX: 5,
+    borderWidth: 2,
+    hairlineWidth: 1,
+    controlSize: 20,
+    iconSize: 12,
+    wandIconSize: 14,
+    iconStrokeWidth: 1.7,
+    wandStrokeWidth: 1.8,
+    stopSquareSize: 9,
+    stopSquareRadius: 2,
+    appBadgeSize: 18,
+    appBadgeRadius: 4,
+    appLetterSize: 7,
+    waveformMinWidth: 20,
+    waveformHeight: 12,
+    waveformRadius: 4,
+    waveformPaddingX: 2,
+    waveBarWidth: 2,
+    statusFontSize: 9,
+    statusPaddingX: 1,
+    gap: 2,
+    hoverTranslateY: 1,
+    resizeHandleSize: 9,
+    resizeHandleOffset: 1,
+    resizeHandleInnerSize: 3,
+    idleRailRadius: 10,
+    idleLauncherRadius: 8,
+    pillGlossInsetX: 14,
+    pillGlossTop: 1,
+    pillGlossBlur: 1,
+    buttonEnterTranslateY: 2,
+    previewGap: 2,
+    previewPaddingY: 6,
+    previewPaddingX: 10,
+    previewRadius: 8,
+    previewFontSize: 12,
+    previewLineHeight: 15,
+  }),
+});

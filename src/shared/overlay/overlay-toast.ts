@@ -1,0 +1,44 @@
+export type OverlayToastVariant = "info" | "success" | "warning" | "error";
+
+export interface OverlayToastDestination {
+  kind: "settings";
+  section: string;
+}
+
+export interface OverlayToastAction {
+  kind: string;
+  label: string;
+  requestId?: string;
+}
+
+export interface OverlayToast {
+  title: string;
+  message: string;
+  variant: OverlayToastVariant;
+  durationMs: number;
+  destination: OverlayToastDestination | null;
+  action: OverlayToastAction | null;
+  diagnosticText: string;
+}
+
+/** Any request for a toast; the controller makes an `OverlayToast` of it. */
+export interface OverlayToastRequest {
+  title?: unknown;
+  message?: unknown;
+  variant?: unknown;
+  durationMs?: unknown;
+  destination?: unknown;
+  action?: unknown;
+  diagnosticText?: unknown;
+}
+
+export interface OverlayToastResult {
+  success: boolean;
+  /** Nothing was done; `reason` says why. */
+  skipped?: true;
+  reason?: string;
+  queued?: boolean;
+  reused?: boolean;
+  /** The road the toast took. No message is sent under this name. */
+  channel?: "overlay-toast" | "overlay-toast-queued" | "startup-hotkey-loading-toast";
+}
