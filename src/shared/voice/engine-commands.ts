@@ -1,0 +1,42 @@
+import type { HistoryEntryDetail } from "../history/history-records.ts";
+import type { HistoryRetryResult } from "../history/history-retry.ts";
+import type { VoiceStartPlan } from "../voice-capability/voice-start.ts";
+import type { TriggerInput, VoiceSessionTask } from "./voice-types.ts";
+
+export type OnboardingPracticeFeature = "dictation" | "copilot";
+
+/** What views can ask of the engine page. Answers cross a channel: nothing is null there. */
+export interface EngineCommands {
+  toggleRecording(mode?: VoiceSessionTask | null, trigger?: TriggerInput | null): null;
+  setOverlayImproveWritingEnabled(enabled: boolean, trigger?: TriggerInput | null): boolean;
+  processHistoryRetry(request: { item: HistoryEntryDetail }): HistoryRetryResult;
+  setDictationStatus(text: string, statusState: string): null;
+  setDictationError(message: string): null;
+  setLastTranscription(text: string, requestId?: string | null): null;
+  copyLastTranscription(): null;
+  toggleMeeting(): null;
+  setMeetingCaptureMode(mode: string): boolean;
+  setMeetingIdentifySpeakers(enabled?: boolean): boolean;
+  setMeetingSpeakerName(label: string, name: string): null;
+  copyMeetingTranscript(): null;
+  /** Two nulls end the practice. */
+  setOnboardingPractice(
+    feature: OnboardingPracticeFeature | null,
+    plan: VoiceStartPlan | null,
+  ): null;
+}
+
+export type EngineCommandName = keyof EngineCommands;
+
+export interface EngineCommandRequest {
+  name: string;
+  args: unknown[];
+}
+
+export interface EngineCommand extends EngineCommandRequest {
+  id: string;
+}
+
+export type EngineCommandOutcome = { ok: true; value: unknown } | { ok: false; error: string };
+
+export type EngineCommandResult = EngineCommandOutcome & { id: string };
