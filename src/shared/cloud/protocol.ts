@@ -153,6 +153,11 @@ export type V2StreamEvent = {
 
 // ---- Execution sessions
 
+/**
+ * Names the realtime request that an upload takes the place of. The service drops that request, or
+ * refuses with `fallback_parent_settled` when its answer is out already, so that nobody pays twice.
+ * The answer is then still to be had by connecting again under the old session.
+ */
 export type ExecutionFallback = {
   parentExecutionId: string;
   reason: "realtime_transport";
@@ -394,7 +399,8 @@ const ANSWER_AFTER_STOP_MS = 15_000;
  * reason while the user still speaks: it is tried again, and nothing is missing once it is back.
  */
 export function realtimeFallbackTrigger(link: {
-  connected: boolean;
+  /** Null while connected. */
+  disconnectedMs: number | null;
   /** Of the last connection that ended, null when none did. */
   closeCode: number | null;
   /** Since the stop was asked for, null while recording. */
@@ -402,10 +408,12 @@ export function realtimeFallbackTrigger(link: {
   /** Since the last stream event after the stop, or since the stop when none came. */
   sinceAnswerMs: number;
 }): RealtimeFallbackTrigger | null {
-  if (!link.connected && isRefusedForGood(link.closeCode)) return "session_lost";
-  if (link.sinceStopMs === null) return null;
-  if (!link.connected) {
-    return link.sinceStopMs >= RECONNECT_AFTER_STOP_MS ? "connection_lost" : null;
+  const { disconnectedMs, sinceStopMs } = link;
+  if (disconnectedMs !== null && isRefusedForGood(link.closeCode)) return "session_lost";
+  if (sinceStopMs === null) return null;
+  if (disconnectedMs !== null) {
+    const waitedMs = Math.min(disconnectedMs, sinceStopMs);
+    return waitedMs >= RECONNECT_AFTER_STOP_MS ? "connection_lost" : null;
   }
   return link.sinceAnswerMs >= ANSWER_AFTER_STOP_MS ? "no_answer" : null;
 }
