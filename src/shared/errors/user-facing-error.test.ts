@@ -1,0 +1,92 @@
+import { describe, expect, it } from "vitest";
+import { getUserFacingError, sanitizeDiagnosticText } from "./user-facing-error.ts";
+
+describe("getUserFacingError", () => {
+  it.each<[code: string, operation: string, error: unknown]>([
+    // An explicit code comes before every word of the message.
+    ["UPDATE_REQUIRED", "", { code: " Update_Required ", message: "network timed out" }],
+    ["INCOMPLETE_FINALIZATION", "", { code: "incomplete_finalization", message: "quota" }],
+    ["DICTATION_NOT_RECOVERED", "", { code: "fallback_parent_settled", message: "timeout" }],
+    ["NETWORK_UNAVAILABLE", "", { code: "network_error" }],
+    // The order of the rules.
+    ["ACCOUNT_LIMIT_REACHED", "account sign in", "Rate-limit hit"],
+    ["AUTH_REQUIRED", "history request", new Error("Cloudflare API error: 401")],
+    ["HISTORY_ACTION_FAILED", "history request", new Error("row 14012 is gone")],
+    ["REQUEST_TIMED_OUT", "copilot answer", new Error("AbortError: aborted")],
+    ["COPILOT_FAILED", "copilot answer", new DOMException("aborted", "AbortError")],
+    ["NETWORK_UNAVAILABLE", "Dictation model download", "socket hang up"],
+    ["MODEL_DOWNLOAD_FAILED", "install", "checksum mismatch"],
+    ["MEETING_SAVE_FAILED", "", "Could not finalize the meeting"],
+    ["MEETING_SAVE_FAILED", "meeting", "save was refused"],
+    ["MEETINGS_FAILED", "meeting\nsave", "refused"],
+    ["MICROPHONE_ACCESS_NEEDED", "", "Permission denied"],
+    ["SETTINGS_SAVE_FAILED", "app settings save", "EACCES: permission denied, open 'config.json'"],
+    ["RECORDING_FAILED", "", "MediaRecorder is not usable"],
+    ["STARTUP_FAILED", "startup configuration load", "x"],
+    // Only the first 120 characters of the operation count.
+    ["ACTION_FAILED", `${"x".repeat(120)} history`, null],
+    ["ACTION_FAILED", "", ""],
+  ])("answers %s for %j and %j", (code, operation, error) => {
+    expect(getUserFacingError(error, { operation }).code).toBe(code);
+  });
+
+  it("writes what support needs, one line each", () => {
+    const error = getUserFacingError(new Error("line one\nline two"), {
+      operation: "  history request ",
+      requestId: " r-1 ",
+      timestamp: Date.UTC(2026, 0, 2, 3, 4, 5, 6),
+    });
+    expect(error.diagnosticText).toBe(
+      "Operation: history request\nError code: HISTORY_ACTION_FAILED\n" +
+        "Timestamp: 2026-01-02T03:04:05.006Z\nRequest ID: r-1\nTechnical message: line one line two",
+    );
+  });
+
+  it("describes whatever was thrown", () => {
+    const hostile = {
+      get message(): string {
+        throw new Error("no");
+      },
+    };
+    for (const thrown of [undefined, 0, Symbol("x"), Object.create(null), hostile, () => {}, []]) {
+      const { code, diagnosticText } = getUserFacingError(thrown, { timestamp: "not a date" });
+      expect(code).toBe("ACTION_FAILED");
+      expect(diagnosticText).toMatch(
+        /^Operation: unknown\nError code: ACTION_FAILED\nTimestamp: 2/,
+      );
+    }
+  });
+});
+
+describe("sanitizeDiagnosticText", () => {
+  const webToken = `eyJ${"a".repeat(12)}.${"b".repeat(12)}.${"c".repeat(12)}`;
+
+  it.each([
+    ["sent Bearer  abc.DEF-1= twice", "sent Bearer [redacted] twice"],
+    ["Authorization: Bearer abc, status 500", "Authorization: [redacted], status 500"],
+    [`got ${webToken}!`, "got [redacted token]!"],
+    ["shot data:image/png;base64,iVBORw0KGgo= end", "shot [redacted media] end"],
+    ["a <transcript lang=en>my\nPIN</TOKEN> b", "a [redacted content] b"],
+    ['{"transcript":"hello","code":5}', '{"transcript":"[redacted],"code":5}'],
+    ["accessToken=abc\nstatus=500", "accessToken=[redacted] status=500"],
+    // Commas, braces and line breaks inside what was said do not end it.
+    [
+      '{"transcript":"Dear \\"Anna\\", my PIN is 4711","code":5}',
+      '{"transcript":"[redacted],"code":5}',
+    ],
+    ['{"transcript":{"text":"Dear Anna, my PIN is 4711"}}', '{"transcript":[redacted]}}'],
+    [
+      '{"transcript":{\n "language":"en",\n "words":[{"text":"PIN"},{"text":"4711"}]},"code":5}',
+      '{"transcript":[redacted]},"code":5}',
+    ],
+    ['500 {"transcript":"Dear Anna, my PI', '500 {"transcript":"[redacted]'],
+  ])("turns %j into %j", (text, expected) => {
+    expect(sanitizeDiagnosticText(text)).toBe(expected);
+  });
+
+  it("answers one line of at most 700 characters", () => {
+    const text = sanitizeDiagnosticText("ab\u0007\r\n\u2003c ".repeat(1000));
+    expect(text).toHaveLength(700);
+    expect(text).toMatch(/^(?:ab c )+/);
+  });
+});
