@@ -1,0 +1,105 @@
+import { getTranscriptionRoutingMode } from "../cloud/routing.ts";
+import { isFiniteNumber, isRecord } from "../ipc/value-limits.ts";
+import { isReadyVoiceStartPlan, type VoiceStartPlan } from "../voice-capability/voice-start.ts";
+import { state } from "./runtime-state.ts";
+import { normalizeMutableVoiceSessionTask } from "./session-model.ts";
+import type {
+  RecordingTransport,
+  StopIntent,
+  TriggerContext,
+  VoiceSessionTask,
+} from "./voice-types.ts";
+
+export { normalizeStopIntent } from "./recording-lifecycle.ts";
+
+export const STOP_INTENT_PROCESS = "process" satisfies StopIntent;
+export const STOP_INTENT_CANCEL = "cancel" satisfies StopIntent;
+export const STOP_INTENT_OPEN_CHAT = "open_chat" satisfies StopIntent;
+
+const NO_CLOUD_REASON =
+  "Copilot requires Cloud access. Switch Transcription to Cloud in Settings to use it.";
+const LOCAL_MODE_REASON =
+  "Copilot is unavailable in Local mode. Switch Transcription to Cloud in Settings to use it.";
+
+export interface CopilotAvailability {
+  available: boolean;
+  /** Empty when available. */
+  reason: string;
+}
+
+const trimmed = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
+
+export function normalizeTriggerContext(value: unknown): TriggerContext | null {
+  if (!isRecord(value)) return null;
+  return {
+    source: trimmed(value.source) || "unknown",
+    event: trimmed(value.event),
+    hotkey: trimmed(value.hotkey),
+    gesture: trimmed(value.gesture),
+    latched: value.latched === true,
+    triggeredAtMs: isFiniteNumber(value.triggeredAtMs) ? value.triggeredAtMs : Date.now(),
+  };
+}
+
+export function isCopilotTask(task: unknown): task is "copilot" | "copilotChat" {
+  return task === "copilot" || task === "copilotChat";
+}
+
+/** The task of the running recording, else that of the next one. */
+export function getActiveTask(): VoiceSessionTask {
+  return state.activeRecordingMode || state.currentMode || "transcription";
+}
+
+/** What the user reads between the stop and the result. */
+export function getQuickProcessingText(task: VoiceSessionTask): string {
+  return isCopilotTask(task) ? "Responding..." : "Transcribing...";
+}
+
+export function setActiveRecordingSessionState(session: {
+  modeName?: unknown;
+  transport?: RecordingTransport | null;
+  acknowledgedMode?: unknown;
+}): void {
+  state.activeRecordingMode = normalizeMutableVoiceSessionTask(session.modeName);
+  state.activeRecordingTransport = session.transport || null;
+  state.acknowledgedRecordingMode = normalizeMutableVoiceSessionTask(session.acknowledgedMode);
+}
+
+export function clearActiveRecordingSessionState(): void {
+  state.activeRecordingMode = null;
+  state.acknowledgedRecordingMode = null;
+  state.activeRecordingTransport = null;
+  state.activeRealtimeSession = null;
+  state.activeRecordingTriggerContext = null;
+}
+
+export function getCopilotAvailability(
+  startPlan: VoiceStartPlan | null = null,
+): CopilotAvailability {
+  if (!state.authState.entitlements.cloudAccess) {
+    return { available: false, reason: NO_CLOUD_REASON };
+  }
+  if (isReadyVoiceStartPlan(startPlan) && startPlan.route === "cloud") {
+    return { available: true, reason: "" };
+  }
+  if (getTranscriptionRoutingMode(null, state) === "local") {
+    return { available: false, reason: LOCAL_MODE_REASON };
+  }
+  return { available: true, reason: "" };
+}
+
+export function logLatchDiagnostic(stage: string, details: Record<string, unknown>): void {
+  console.info(
+    "[hotkey/latch]",
+    JSON.stringify({
+      stage,
+      ...details,
+      isRecording: state.isRecording,
+      isProcessing: state.isProcessing,
+      currentMode: state.currentMode || "",
+      activeRecordingMode: state.activeRecordingMode || "",
+      activeRecordingTransport: state.activeRecordingTransport || "",
+      overlayRecordingLatched: state.overlayRecordingLatched,
+    }),
+  );
+}
