@@ -5,6 +5,7 @@ import { createRecordingLifecycle } from "./recording-lifecycle.ts";
 import { getRuntimeField, type RuntimeAdapterStore, setRuntimeField } from "./runtime-adapter.ts";
 import type {
   RecordingTransport,
+  StopIntent,
   TriggerContext,
   TriggerInput,
   VoiceSessionTask,
@@ -182,7 +183,7 @@ export const state = {
   set isProcessing(_value: never) {
     refuseWrite("isProcessing");
   },
-  get pendingStopIntent() {
+  get pendingStopIntent(): StopIntent {
     return recordingLifecycle.stopIntent;
   },
   set pendingStopIntent(_value: never) {
