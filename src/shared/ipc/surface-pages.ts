@@ -9,4 +9,6 @@ export const SURFACE_PAGES = Object.freeze({
 
 export type RendererSurface = keyof typeof SURFACE_PAGES;
 
-export const RENDERER_SURFACES = Object.freeze(Object.keys(SURFACE_PAGES)) as readonly RendererSurface[];
+export const RENDERER_SURFACES = Object.freeze(
+  Object.keys(SURFACE_PAGES),
+) as readonly RendererSurface[];

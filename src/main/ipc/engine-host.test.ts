@@ -1,0 +1,80 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { EngineStatePatch } from "../../shared/voice/engine-state.ts";
+import { createEngineHost, type EngineHost } from "./engine-host.ts";
+import type { IpcRegistry } from "./registry.ts";
+
+let listeners: Record<string, (...args: unknown[]) => unknown>;
+let sent: { channel: string; payload: unknown }[];
+let engine: { isDestroyed: () => boolean } | null;
+let observed: EngineStatePatch[];
+let host: EngineHost;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  listeners = {};
+  sent = [];
+  observed = [];
+  engine = { isDestroyed: () => false };
+  const install = (channel: string, listener: never) => {
+    listeners[channel] = listener;
+  };
+  const send = (_target: unknown, channel: string, payload: unknown) =>
+    sent.push({ channel, payload }) > 0;
+  host = createEngineHost({
+    registry: { on: install, handle: install, send } as unknown as IpcRegistry,
+    getEngineWindow: () => engine as never,
+    getViewWindows: () => [null, { isDestroyed: () => false } as never],
+    onEngineReady: () => {},
+    onStatePatch: (patch) => observed.push(patch),
+  });
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+const answer = (result: object) => listeners["engine-command-result"]?.({}, result);
+
+it("matches answers to commands by id, in any order", async () => {
+  engine = null;
+  expect(await host.invoke("toggleRecording")).toEqual({
+    ok: false,
+    error: "The voice engine is starting. Try again in a moment.",
+  });
+  engine = { isDestroyed: () => false };
+  const first = host.invoke("toggleRecording");
+  const second = host.invoke("copyLastTranscription");
+  answer({ id: "engine-command-2", ok: false });
+  answer({ id: "engine-command-1", ok: true, value: 7 });
+  expect(await first).toEqual({ ok: true, value: 7 });
+  expect(await second).toEqual({ ok: false, error: "Voice engine command failed." });
+});
+
+it("gives up after the command's own time-out, and ignores the late answer", async () => {
+  const short = host.invoke("toggleRecording");
+  const long = host.invoke("toggleMeeting");
+  await vi.advanceTimersByTimeAsync(30_000);
+  answer({ id: "engine-command-1", ok: true, value: null });
+  expect(await short).toEqual({
+    ok: false,
+    error: "Voice engine command 'toggleRecording' timed out.",
+  });
+  answer({ id: "engine-command-2", ok: true, value: null });
+  expect(await long).toEqual({ ok: true, value: null });
+});
+
+it("fails pending commands and forgets the state when the engine restarts", async () => {
+  listeners["engine-state"]?.({}, { recording: { isRecording: true }, trace: 1 });
+  listeners["engine-state"]?.({}, { trace: 2 });
+  expect(host.getState()).toEqual({ recording: { isRecording: true }, trace: 2 });
+  expect(host.isBusy()).toBe(true);
+
+  const command = host.invoke("toggleRecording");
+  host.handleEngineReset("reload");
+  expect(await command).toEqual({
+    ok: false,
+    error: "The voice engine restarted (reload). Try again.",
+  });
+  expect(host.isBusy()).toBe(false);
+  expect(observed.at(-1)).toEqual({ reset: true });
+  expect(sent.at(-1)).toEqual({ channel: "engine-state-changed", payload: { reset: true } });
+});

@@ -1,0 +1,123 @@
+import type { BrowserWindow } from "electron";
+import type { EngineCommandOutcome } from "../../shared/voice/engine-commands.ts";
+import type { EngineState, EngineStatePatch } from "../../shared/voice/engine-state.ts";
+import type { IpcRegistry } from "./registry.ts";
+
+export const DEFAULT_COMMAND_TIMEOUT_MS = 30_000;
+export const LONG_COMMAND_TIMEOUT_MS = 600_000;
+export const LONG_COMMANDS: ReadonlySet<string> = new Set([
+  "processHistoryRetry",
+  "retryFailedRequest",
+  "toggleMeeting",
+  "stopMeeting",
+]);
+
+type Window = BrowserWindow | null | undefined;
+type Timer = ReturnType<typeof setTimeout>;
+
+export interface EngineHostOptions {
+  registry: IpcRegistry;
+  getEngineWindow: () => Window;
+  getViewWindows: () => readonly Window[];
+  onEngineReady: () => void;
+  onStatePatch?: (patch: EngineStatePatch) => void;
+  setTimeout?: (run: () => void, delayMs: number) => Timer;
+  clearTimeout?: (timer: Timer) => void;
+}
+
+export interface EngineHost {
+  /** Never rejects. */
+  invoke(name: string, args?: unknown): Promise<EngineCommandOutcome>;
+  handleEngineReset(reason: string): void;
+  getState(): Partial<EngineState>;
+  isBusy(): boolean;
+}
+
+const isLive = (window: Window): window is BrowserWindow => !!window && !window.isDestroyed();
+const errorText = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+/** Carries commands from the views to the engine page, and the engine's state back to the views. */
+export function createEngineHost(options: EngineHostOptions): EngineHost {
+  const { registry, getEngineWindow, getViewWindows, onEngineReady, onStatePatch } = options;
+  // Looked up at the call, so that tests can replace the system's timers.
+  const startTimer = options.setTimeout ?? ((run, delayMs) => setTimeout(run, delayMs));
+  const stopTimer = options.clearTimeout ?? ((timer) => clearTimeout(timer));
+  const pending = new Map<string, (outcome: EngineCommandOutcome) => void>();
+  let state: Partial<EngineState> = {};
+  let commandCount = 0;
+
+  function invoke(name: string, args: unknown = []): Promise<EngineCommandOutcome> {
+    const engine = getEngineWindow();
+    if (!isLive(engine)) {
+      const error = "The voice engine is starting. Try again in a moment.";
+      return Promise.resolve({ ok: false, error });
+    }
+    commandCount += 1;
+    const id = `engine-command-${commandCount}`;
+    const timeoutMs = LONG_COMMANDS.has(name)
+      ? LONG_COMMAND_TIMEOUT_MS
+      : DEFAULT_COMMAND_TIMEOUT_MS;
+    return new Promise((resolve) => {
+      const settle = (outcome: EngineCommandOutcome) => {
+        stopTimer(timer);
+        pending.delete(id);
+        resolve(outcome);
+      };
+      const timer = startTimer(
+        () => settle({ ok: false, error: `Voice engine command '${name}' timed out.` }),
+        timeoutMs,
+      );
+      pending.set(id, settle);
+      const command = { id, name, args: Array.isArray(args) ? args : [] };
+      if (!registry.send(engine, "engine-command", command)) {
+        settle({ ok: false, error: "The voice engine is unavailable." });
+      }
+    });
+  }
+
+  function publish(patch: EngineStatePatch): void {
+    for (const view of getViewWindows()) {
+      if (isLive(view)) registry.send(view, "engine-state-changed", patch);
+    }
+    try {
+      onStatePatch?.(patch);
+    } catch (error) {
+      console.warn(`[engine-host] state observer failed: ${errorText(error)}`);
+    }
+  }
+
+  function handleEngineReset(reason: string): void {
+    const error = `The voice engine restarted (${reason}). Try again.`;
+    for (const settle of [...pending.values()]) settle({ ok: false, error });
+    state = {};
+    publish({ reset: true });
+  }
+
+  function isBusy(): boolean {
+    const { recording, meeting } = state;
+    return Boolean(
+      recording?.isRecording ||
+        recording?.isProcessing ||
+        meeting?.isMeetingStarting ||
+        meeting?.isMeetingActive ||
+        meeting?.isMeetingProcessing,
+    );
+  }
+
+  registry.on("engine-ready", () => onEngineReady());
+  registry.on("engine-state", (_sender, patch) => {
+    state = { ...state, ...patch };
+    publish(patch);
+  });
+  registry.on("engine-command-result", (_sender, result) => {
+    const failure =
+      "error" in result && result.error ? result.error : "Voice engine command failed.";
+    pending.get(result.id)?.(
+      result.ok === true ? { ok: true, value: result.value } : { ok: false, error: failure },
+    );
+  });
+  registry.handle("engine-get-state", () => state);
+  registry.handle("engine-invoke", (_sender, { name, args }) => invoke(name, args));
+
+  return Object.freeze({ invoke, handleEngineReset, getState: () => state, isBusy });
+}

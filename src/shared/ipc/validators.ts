@@ -1,0 +1,352 @@
+import { isLegalOverlaySession } from "../overlay/overlay-session.ts";
+import {
+  DEFAULT_VALUE_LIMITS,
+  type IpcValueLimits,
+  isBoundedBinary,
+  isBoundedValue,
+  isFiniteNumber,
+  isRecord,
+  MEETING_DEBUG_AUDIO_VALUE_LIMITS,
+  RICH_MEDIA_VALUE_LIMITS,
+  TRANSCRIPT_VALUE_LIMITS,
+} from "./value-limits.ts";
+
+/** Answers whether the arguments of a message may pass. Never throws, changes nothing. */
+export type ArgumentsValidator = (args: readonly unknown[]) => boolean;
+
+type Test = (value: unknown) => boolean;
+
+const MAX_ARGUMENTS = 3;
+const MAX_OVERLAY_SIDE = 8192;
+const MAX_OPUS_CHUNK_BYTES = 65_536;
+const MAX_CLOSE_REASON_BYTES = 123;
+const MAX_PANEL_TABS = 64;
+const MAX_TAB_ID_LENGTH = 256;
+
+export const overlayActionTypes = Object.freeze([
+  "start_transcription",
+  "stop",
+  "cancel",
+  "toggle_improve",
+  "toggle_screenshot",
+  "open_chat",
+  "switch_mode",
+  "toast_hover",
+  "toast_click",
+  "toast_copy_details",
+  "toast_dismiss",
+  "idle_hover",
+] as const);
+
+export const overlayInputHealthEvents = Object.freeze([
+  "action-missing-down-recovered",
+  "duplicate-action-suppressed",
+  "drag-completed",
+  "drag-missing-down-recovered",
+  "resize-completed",
+  "resize-missing-down-recovered",
+] as const);
+
+export function isBoundedText(value: unknown): value is string {
+  return typeof value === "string" && value.length <= DEFAULT_VALUE_LIMITS.maxStringLength;
+}
+
+export function isBoundedRecord(value: unknown): value is Record<string, unknown> {
+  return isRecord(value) && isBoundedValue(value);
+}
+
+export function isRichMediaBoundedRecord(value: unknown): value is Record<string, unknown> {
+  return isRecord(value) && isBoundedValue(value, 0, RICH_MEDIA_VALUE_LIMITS);
+}
+
+const isBoolean: Test = (value) => typeof value === "boolean";
+const isCount: Test = (value) => Number.isInteger(value) && (value as number) >= 0;
+const isFilledText: Test = (value) => isBoundedText(value) && value.length > 0;
+const isTextOf =
+  (min: number, max: number): Test =>
+  (value) =>
+    typeof value === "string" && value.length >= min && value.length <= max;
+const isOneOf =
+  (values: readonly string[]): Test =>
+  (value) =>
+    values.includes(value as string);
+const isSide: Test = (value) => isFiniteNumber(value) && value > 0 && value <= MAX_OVERLAY_SIDE;
+const isOffset: Test = (value) => isFiniteNumber(value) && Math.abs(value) <= MAX_OVERLAY_SIDE;
+const orAbsent =
+  (test: Test): Test =>
+  (value) =>
+    value === undefined || test(value);
+
+function hasFields(record: Record<string, unknown>, fields: Record<string, Test>): boolean {
+  return Object.entries(fields).every(([name, test]) => test(record[name]));
+}
+
+function hasOnly(record: Record<string, unknown>, names: readonly string[]): boolean {
+  return Object.keys(record).every((name) => names.includes(name));
+}
+
+const one =
+  (test: Test): ArgumentsValidator =>
+  (args) =>
+    args.length === 1 && test(args[0]);
+
+const optional =
+  (test: Test): ArgumentsValidator =>
+  (args) =>
+    args.length === 0 || (args.length === 1 && test(args[0]));
+
+/** One record within the default limits whose named fields pass; other fields are free. */
+const recordWith = (fields: Record<string, Test>): ArgumentsValidator =>
+  one((value) => isBoundedRecord(value) && hasFields(value, fields));
+
+/** The same, with no field beside the named ones. */
+const recordOfOnly = (fields: Record<string, Test>): ArgumentsValidator =>
+  one(
+    (value) =>
+      isBoundedRecord(value) && hasOnly(value, Object.keys(fields)) && hasFields(value, fields),
+  );
+
+const recordWithin = (limits: IpcValueLimits): ArgumentsValidator =>
+  one((value) => isRecord(value) && isBoundedValue(value, 0, limits));
+
+export const noArgs: ArgumentsValidator = (args) => args.length === 0;
+export const optionalRecord = optional(isBoundedRecord);
+export const requiredRecord = one(isBoundedRecord);
+export const optionalText = optional(isBoundedText);
+export const requiredText = one(isBoundedText);
+export const requiredNumber = one(isFiniteNumber);
+export const requiredBoolean = one(isBoolean);
+
+export const boundedArgs: ArgumentsValidator = (args) => {
+  if (args.length > MAX_ARGUMENTS) return false;
+  for (let index = 0; index < args.length; index += 1) {
+    if (!isBoundedValue(args[index])) return false;
+  }
+  return true;
+};
+
+export const isRichMediaRecordRequest = recordWithin(RICH_MEDIA_VALUE_LIMITS);
+export const isEngineStateRecord = recordWithin(TRANSCRIPT_VALUE_LIMITS);
+export const isMeetingEntryRequest = recordWithin(TRANSCRIPT_VALUE_LIMITS);
+
+export const isEngineCommandRecord = one(
+  (value) => isRichMediaBoundedRecord(value) && isBoundedText(value.name),
+);
+
+export const isHistoryUpdateRequest: ArgumentsValidator = (args) =>
+  args.length === 2 && isFiniteNumber(args[0]) && isRichMediaBoundedRecord(args[1]);
+
+const isAnalyticsValue: Test = (value) =>
+  isBoolean(value) || isFiniteNumber(value) || isTextOf(0, 64)(value);
+
+const isAnalyticsProperties: Test = (value) => {
+  if (!isRecord(value)) return false;
+  const values = Object.values(value);
+  return values.length <= 16 && values.every(isAnalyticsValue);
+};
+
+export const isAnalyticsTrackRequest: ArgumentsValidator = (args) =>
+  (args.length === 1 || (args.length === 2 && isAnalyticsProperties(args[1]))) &&
+  typeof args[0] === "string" &&
+  /^[a-z_]{1,64}$/.test(args[0]);
+
+export const isExecutionSessionRequest = recordWith({
+  task: isTextOf(1, 64),
+  requestId: orAbsent(isBoundedText),
+  traceId: orAbsent(isBoundedText),
+  forceTransport: orAbsent(isBoundedText),
+});
+
+const isHeaders: Test = (value) =>
+  isBoundedRecord(value) && Object.values(value).every(isBoundedText);
+
+const cloudFetchBodyFields: Record<string, (body: Record<string, unknown>) => boolean> = {
+  text: (body) => isBoundedText(body.value),
+  binary: (body) =>
+    isBoundedBinary(body.bytes, RICH_MEDIA_VALUE_LIMITS) && orAbsent(isBoundedText)(body.mimeType),
+  "form-data": (body) =>
+    Array.isArray(body.entries) &&
+    body.entries.length <= DEFAULT_VALUE_LIMITS.maxArrayLength &&
+    body.entries.every(isRichMediaBoundedRecord),
+};
+
+export function isCloudFetchBody(value: unknown): boolean {
+  if (!isRichMediaBoundedRecord(value) || typeof value.kind !== "string") return false;
+  const kind = value.kind;
+  return Object.hasOwn(cloudFetchBodyFields, kind) && !!cloudFetchBodyFields[kind]?.(value);
+}
+
+export const isCloudFetchRequest = one(
+  (value) =>
+    isRichMediaBoundedRecord(value) &&
+    hasFields(value, {
+      requestId: orAbsent(isTextOf(0, 128)),
+      url: isBoundedText,
+      method: orAbsent(isBoundedText),
+      headers: orAbsent(isHeaders),
+      body: (body) => body === undefined || body === null || isCloudFetchBody(body),
+    }),
+);
+
+const isOpusChunk: Test = (value) =>
+  !Array.isArray(value) &&
+  isBoundedBinary(value) &&
+  (value as ArrayBufferView).byteLength <= MAX_OPUS_CHUNK_BYTES;
+
+export const isCloudOpusRequest = recordWith({
+  sessionId: (value) => typeof value === "string" && /^[A-Za-z0-9._:-]{1,128}$/.test(value),
+  sampleRate: (value) => value === undefined || value === 16_000 || value === 24_000,
+  audio: orAbsent(isOpusChunk),
+});
+
+export const isActivityRequest = recordWith({
+  kind: isOneOf(["requests", "meetings"]),
+  operation: isOneOf(["list", "get", "delete", "clear"]),
+});
+
+export const isIndicatorStateRequest = one(
+  (value) =>
+    isBoundedRecord(value) &&
+    isLegalOverlaySession(value.phase, value.mode) &&
+    hasFields(value, {
+      text: orAbsent(isBoundedText),
+      sequence: orAbsent((number) => isFiniteNumber(number) && number >= 0),
+      generation: orAbsent(isCount),
+      overlay: (details) => details === undefined || details === null || isBoundedRecord(details),
+    }),
+);
+
+export const isOverlayWaveformLevelRequest = recordWith({
+  level: (value) => isFiniteNumber(value) && value >= 0 && value <= 1,
+});
+
+export const isOverlayActionRequest = recordWith({
+  type: isOneOf(overlayActionTypes),
+  mode: orAbsent(isBoundedText),
+  targetMode: orAbsent(isBoundedText),
+  triggeredAtMs: orAbsent(isFiniteNumber),
+  actionId: orAbsent(isFilledText),
+  hovered: orAbsent(isBoolean),
+});
+
+export const isOverlayInputHealthRequest = recordOfOnly({
+  event: isOneOf(overlayInputHealthEvents),
+  action: orAbsent(isBoundedText),
+  mode: orAbsent(isBoundedText),
+  reason: orAbsent(isBoundedText),
+  success: orAbsent(isBoolean),
+});
+
+export const isOverlayPositionRequest = recordWith({ x: isFiniteNumber, y: isFiniteNumber });
+
+export const isOverlaySizeRequest = recordWith({
+  size: (value) => isBoundedRecord(value) && hasFields(value, { width: isSide, height: isSide }),
+});
+
+export const isOverlayPaintRequest = recordWith({ generation: isCount, sequence: isCount });
+
+export const isOverlayInteractionRegionRequest = recordOfOnly({
+  x: isOffset,
+  y: isOffset,
+  width: isSide,
+  height: isSide,
+  capturing: orAbsent(isBoolean),
+});
+
+export const isOverlayPreviewPresentationRequest = recordWith({
+  mode: isOneOf(["compact", "full"]),
+});
+
+export const isOverlayPreviewContentHeightRequest = recordWith({
+  sequence: isCount,
+  height: isSide,
+});
+
+export const isCopilotPanelTabsSnapshotRequest = one((value) => {
+  if (!isRichMediaBoundedRecord(value)) return false;
+  const { version, activeTabId, tabOrder, tabsById } = value;
+  return (
+    version === 1 &&
+    isTextOf(0, MAX_TAB_ID_LENGTH)(activeTabId) &&
+    Array.isArray(tabOrder) &&
+    tabOrder.length <= MAX_PANEL_TABS &&
+    isRecord(tabsById) &&
+    Object.keys(tabsById).length <= MAX_PANEL_TABS &&
+    tabOrder.every((id) => isTextOf(1, MAX_TAB_ID_LENGTH)(id) && Object.hasOwn(tabsById, id))
+  );
+});
+
+export const isCopilotBatchStreamCancelRequest = recordWith({ operationId: isTextOf(1, 128) });
+
+const isCaptureMode = isOneOf(["both", "microphone"]);
+
+export const isCloudMeetingStartRequest = recordWith({
+  captureMode: isCaptureMode,
+  traceId: orAbsent(isBoundedText),
+});
+
+export const isCloudMeetingAudioRequest = one(
+  (value) =>
+    isBoundedRecord(value) &&
+    hasOnly(value, ["mic", "system"]) &&
+    Object.keys(value).length > 0 &&
+    Object.values(value).every((audio) => isBoundedBinary(audio)),
+);
+
+export const isCaptureModeRequest = recordWith({ captureMode: isCaptureMode });
+export const isMeetingIdentifySpeakersRequest = recordWith({ identifySpeakers: isBoolean });
+
+export const isMeetingDebugAudioRequest = one(
+  (value) =>
+    isRecord(value) &&
+    isBoundedValue(value, 0, MEETING_DEBUG_AUDIO_VALUE_LIMITS) &&
+    isBoundedBinary(value.wavBuffer, MEETING_DEBUG_AUDIO_VALUE_LIMITS) &&
+    isFiniteNumber(value.startedAtMs),
+);
+
+export const isRealtimeAsrStartRequest = recordWith({
+  sessionId: isFilledText,
+  model: orAbsent(isFilledText),
+  sessionType: orAbsent((value) => value === "meeting"),
+  identifySpeakers: orAbsent(isBoolean),
+});
+
+export const isLocalRealtimeAsrAudioRequest = recordWith({
+  sessionId: isFilledText,
+  sequence: isCount,
+  audio: (value) => isBoundedBinary(value),
+});
+
+export const isRealtimeAsrStopRequest = recordWith({ sessionId: isFilledText, sequence: isCount });
+export const isRealtimeAsrSessionRequest = recordWith({ sessionId: isFilledText });
+
+// The socket requests carry up to 32 MiB of audio and are checked field by field, not walked.
+const socketRecord = (fields: Record<string, Test>): ArgumentsValidator =>
+  one(
+    (value) => isRecord(value) && hasOnly(value, Object.keys(fields)) && hasFields(value, fields),
+  );
+
+export const isRealtimeSocketOpenRequest = socketRecord({
+  socketId: isFilledText,
+  url: isFilledText,
+});
+
+export const isRealtimeSocketSendRequest = socketRecord({
+  socketId: isFilledText,
+  data: (value) =>
+    isTextOf(0, RICH_MEDIA_VALUE_LIMITS.maxStringLength)(value) ||
+    isBoundedBinary(value, RICH_MEDIA_VALUE_LIMITS),
+});
+
+const utf8 = new TextEncoder();
+
+export const isRealtimeSocketCloseRequest = socketRecord({
+  socketId: isFilledText,
+  code: orAbsent(Number.isInteger),
+  reason: orAbsent(
+    (value) =>
+      typeof value === "string" &&
+      value.length <= MAX_CLOSE_REASON_BYTES &&
+      utf8.encode(value).length <= MAX_CLOSE_REASON_BYTES,
+  ),
+});
