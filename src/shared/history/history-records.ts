@@ -1,11 +1,7 @@
-import type { SelectedTextCapture } from "../native/selected-text-capture.ts";
-import type { HistoryEntryPayload } from "./history-entry-payload.ts";
+import type { HistoryMode, HistoryStatus } from "./history-entry-payload.ts";
 
 // What the history and meeting channels carry. Everything here is a plain record without undefined
 // fields: a value that is not there is null.
-
-export type HistoryMode = "transcription" | "dictation" | "copilot" | "copilot-chat";
-export type HistoryStatus = "success" | "warning" | "error";
 
 export interface HistoryListParams {
   limit?: number;
@@ -37,8 +33,8 @@ export interface HistoryListItem {
 }
 
 export interface HistoryEntryDetail extends HistoryListItem {
-  audioBytes: Uint8Array | null;
-  screenshotBytes: Uint8Array | null;
+  audioBytes: Uint8Array<ArrayBuffer> | null;
+  screenshotBytes: Uint8Array<ArrayBuffer> | null;
 }
 
 export interface HistoryPage<Item> {
@@ -163,7 +159,7 @@ export interface MeetingDetail extends StoredMeeting {
   utterancesJson: string | null;
   speakerNamesJson: string | null;
   diagnosticsJson: string | null;
-  micAudioBytes: Uint8Array | null;
+  micAudioBytes: Uint8Array<ArrayBuffer> | null;
 }
 
 /** What the usage statistics count. */
@@ -201,11 +197,9 @@ interface Failure {
 
 export type HistorySaveResult = { success: true; id: number } | Failure;
 export type HistoryUpdateResult =
-  | { success: true; updated: number }
-  | (Failure & { updated: number });
+  { success: true; updated: number } | (Failure & { updated: number });
 export type HistoryDeleteResult =
-  | { success: true; deleted: number }
-  | (Failure & { deleted: number });
+  { success: true; deleted: number } | (Failure & { deleted: number });
 export type HistoryListResult = HistoryPage<HistoryListItem> & { error?: string };
 export type HistoryGetResult = { item: HistoryEntryDetail | null; error?: string };
 
@@ -213,8 +207,7 @@ export type MeetingListResult = HistoryPage<MeetingListItem> & { error?: string 
 export type MeetingGetResult = { item: MeetingDetail | null; error?: string };
 export type MeetingDraftSaveResult = { success: true; draft: MeetingDraft } | Failure;
 export type MeetingDraftLatestResult =
-  | { success: true; draft: MeetingDraft | null }
-  | (Failure & { draft: null });
+  { success: true; draft: MeetingDraft | null } | (Failure & { draft: null });
 export type MeetingFinalizeResult = { success: true; meeting: MeetingDetail | null } | Failure;
 export type MeetingDraftDiscardResult = { success: true; discarded: number } | Failure;
 
@@ -237,17 +230,3 @@ export type ActivityResult =
   | { kind: ActivityKind; success: true; deleted: number }
   | { kind: ActivityKind; items: []; total: 0; error: string }
   | Failure;
-
-/** The outcome of running a stored request again; its payload replaces the stored entry. */
-export interface HistoryRetryResult {
-  status: HistoryStatus;
-  historyPayload: HistoryEntryPayload;
-  copilotOutputType: "paste" | "display";
-  copilotPanelSeed: {
-    windowInfo: Record<string, unknown> | null;
-    screenshotDataUrl: string | null;
-    selectedTextCapture: SelectedTextCapture;
-  };
-  errorMessage: string;
-  warningMessage: string;
-}

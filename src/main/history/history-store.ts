@@ -1,0 +1,375 @@
+import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
+import type { HistoryEntryInput } from "../../shared/history/history-entry-payload.ts";
+import type {
+  ActivitySnapshot,
+  HistoryEntryDetail,
+  HistoryListItem,
+  HistoryListParams,
+  HistoryPage,
+  HistoryPruneResult,
+  MeetingDetail,
+  MeetingDraft,
+  MeetingDraftPayload,
+  MeetingEntryPayload,
+  MeetingFinalizePayload,
+  MeetingListItem,
+} from "../../shared/history/history-records.ts";
+import {
+  buildFinalizedMeetingRow,
+  buildMeetingDraftRow,
+  buildMeetingRow,
+  buildRequestEntryRow,
+  clampLimit,
+  type Lenient,
+  normalizeOffset,
+  normalizeRowId,
+  normalizeText,
+  type Row,
+} from "./history-rows.ts";
+import { ensureSchema } from "./history-schema.ts";
+
+// Without secure_delete the text and audio of a removed request stay readable in the file.
+const CONNECTION_SETTINGS = `
+PRAGMA journal_mode = WAL;
+PRAGMA foreign_keys = ON;
+PRAGMA synchronous = NORMAL;
+PRAGMA secure_delete = ON;`;
+
+const REQUEST_COLUMNS = `id, request_id AS requestId, mode, status, started_at AS startedAt,
+  duration_ms AS durationMs, audio_duration_ms AS audioDurationMs,
+  window_info_json AS windowInfoJson, final_text AS finalText, original_text AS originalText,
+  error_message AS errorMessage, warning_message AS warningMessage,
+  audio_mime_type AS audioMimeType, audio_size_bytes AS audioSizeBytes,
+  screenshot_mime_type AS screenshotMimeType, screenshot_size_bytes AS screenshotSizeBytes`;
+
+// The inner query runs on the index alone; otherwise a late page reads the texts of all before it.
+const REQUEST_PAGE = `SELECT ${REQUEST_COLUMNS} FROM request_runs
+  WHERE id IN (SELECT id FROM request_runs ORDER BY started_at DESC, id DESC LIMIT ? OFFSET ?)
+  ORDER BY started_at DESC, id DESC`;
+
+const MEETING_COLUMNS = `id, request_id AS requestId, started_at AS startedAt,
+  completed_at AS completedAt, duration_ms AS durationMs, final_text AS finalText,
+  speaker_count AS speakerCount, mic_audio_mime_type AS micAudioMimeType,
+  model_used AS modelUsed, execution_mode AS executionMode, error_message AS errorMessage,
+  created_at AS createdAt`;
+
+// typeof() looks at the row's header only, where a comparison with NULL may load the audio.
+const MEETING_PAGE = `SELECT ${MEETING_COLUMNS},
+  typeof(mic_audio_blob) <> 'null' AS hasMicAudio,
+  typeof(system_audio_blob) <> 'null' AS hasSystemAudio
+  FROM meeting_runs ORDER BY id DESC LIMIT ? OFFSET ?`;
+
+const MEETING_DETAIL = `SELECT ${MEETING_COLUMNS}, utterances_json AS utterancesJson,
+  speaker_names_json AS speakerNamesJson, diagnostics_json AS diagnosticsJson,
+  mic_audio_blob AS micAudioBytes FROM meeting_runs`;
+
+const MEETING_DRAFT = `SELECT request_id AS requestId, execution_mode AS executionMode,
+  capture_mode AS captureMode, started_at AS startedAt, updated_at AS updatedAt,
+  duration_ms AS durationMs, utterances_json AS utterancesJson,
+  speaker_names_json AS speakerNamesJson, diagnostics_json AS diagnosticsJson, status,
+  error_message AS errorMessage FROM meeting_drafts`;
+
+const HAS_OUTPUT = `trim(coalesce(final_text, '')) <> '' AND trim(coalesce(error_message, '')) = ''`;
+
+/** A meeting that is saved again keeps where and when it began, when it was first saved, and its audio. */
+const REFINALIZED_COLUMNS = [
+  "completed_at",
+  "duration_ms",
+  "final_text",
+  "utterances_json",
+  "speaker_names_json",
+  "speaker_count",
+  "model_used",
+  "diagnostics_json",
+  "error_message",
+];
+
+type StoredRequest = Omit<HistoryListItem, "hasAudio" | "hasScreenshot">;
+type StoredMeetingListItem = Omit<MeetingListItem, "hasMicAudio" | "hasSystemAudio"> & {
+  hasMicAudio: number;
+  hasSystemAudio: number;
+};
+type StoredDraft = Omit<
+  MeetingDraft,
+  "utterances" | "speakerNames" | "diagnostics" | "errorMessage"
+> &
+  Pick<MeetingDetail, "utterancesJson" | "speakerNamesJson" | "diagnosticsJson" | "errorMessage">;
+
+/** Every finished request, saved meeting and meeting draft of this computer, in one SQLite file. */
+export class HistoryStore {
+  readonly #path: string;
+  readonly #statements = new Map<string, StatementSync>();
+  #database: DatabaseSync | null = null;
+
+  constructor(path: string) {
+    this.#path = path;
+  }
+
+  init(): void {
+    if (this.#database) return;
+    const database = new DatabaseSync(this.#path);
+    try {
+      database.exec(CONNECTION_SETTINGS);
+      ensureSchema(database);
+    } catch (error) {
+      database.close();
+      throw error;
+    }
+    this.#database = database;
+  }
+
+  close(): void {
+    this.#statements.clear();
+    this.#database?.close();
+    this.#database = null;
+  }
+
+  insertEntry(payload: HistoryEntryInput): number {
+    return this.#insert("request_runs", buildRequestEntryRow(payload));
+  }
+
+  listEntries(params: HistoryListParams = {}): HistoryPage<HistoryListItem> {
+    const rows = this.#all<StoredRequest>(REQUEST_PAGE, ...pageBounds(params));
+    return { items: rows.map(withMediaFlags), total: this.#count("request_runs") };
+  }
+
+  getEntryById(id: unknown): HistoryEntryDetail | null {
+    const row = this.#getById<StoredRequest & Pick<HistoryEntryDetail, MediaBytes>>(
+      `SELECT ${REQUEST_COLUMNS}, audio_blob AS audioBytes, screenshot_blob AS screenshotBytes
+       FROM request_runs WHERE id = ?`,
+      id,
+    );
+    return row && withMediaFlags(row);
+  }
+
+  /** Replaces the whole row, its request id included. */
+  updateEntryById(id: unknown, payload: HistoryEntryInput): number {
+    const rowId = normalizeRowId(id);
+    this.#requireOpen();
+    if (rowId === null) return 0;
+    const row = buildRequestEntryRow(payload);
+    const assignments = Object.keys(row).map((column) => `${column} = :${column}`);
+    return this.#change(`UPDATE request_runs SET ${assignments.join(", ")} WHERE id = :id`, {
+      ...row,
+      id: rowId,
+    });
+  }
+
+  deleteEntryById(id: unknown): number {
+    return this.#deleteById("request_runs", id);
+  }
+
+  clearAllEntries(): number {
+    return this.#erase("DELETE FROM request_runs");
+  }
+
+  /** What the usage statistics count: requests with an outcome, and meetings transcribed here. */
+  getActivitySnapshot(): ActivitySnapshot {
+    return {
+      requests: this.#all(`SELECT request_id AS requestId, mode, status, started_at AS startedAt,
+        audio_duration_ms AS audioDurationMs, window_info_json AS windowInfoJson,
+        final_text AS finalText, error_message AS errorMessage FROM request_runs
+        WHERE status IN ('success', 'warning') AND ${HAS_OUTPUT} ORDER BY started_at ASC`),
+      meetings: this.#all(`SELECT request_id AS requestId, execution_mode AS executionMode,
+        started_at AS startedAt, duration_ms AS audioDurationMs, final_text AS finalText,
+        error_message AS errorMessage FROM meeting_runs
+        WHERE execution_mode = 'local' AND ${HAS_OUTPUT} ORDER BY started_at ASC`),
+    };
+  }
+
+  insertMeetingEntry(payload: Lenient<MeetingEntryPayload>): number {
+    return this.#insert("meeting_runs", buildMeetingRow(payload));
+  }
+
+  listMeetingEntries(params: HistoryListParams = {}): HistoryPage<MeetingListItem> {
+    const rows = this.#all<StoredMeetingListItem>(MEETING_PAGE, ...pageBounds(params));
+    const items = rows.map((row) => ({
+      ...row,
+      hasMicAudio: row.hasMicAudio === 1,
+      hasSystemAudio: row.hasSystemAudio === 1,
+    }));
+    return { items, total: this.#count("meeting_runs") };
+  }
+
+  getMeetingEntryById(id: unknown): MeetingDetail | null {
+    return this.#getById(`${MEETING_DETAIL} WHERE id = ?`, id);
+  }
+
+  getMeetingEntryByRequestId(requestId: string): MeetingDetail | null {
+    return this.#get(`${MEETING_DETAIL} WHERE request_id = ?`, normalizeText(requestId) ?? "");
+  }
+
+  deleteMeetingEntryById(id: unknown): number {
+    return this.#deleteById("meeting_runs", id);
+  }
+
+  clearAllMeetingEntries(): number {
+    return this.#erase("DELETE FROM meeting_runs");
+  }
+
+  upsertMeetingDraft(payload: Lenient<MeetingDraftPayload>): MeetingDraft {
+    const row = buildMeetingDraftRow(payload);
+    const columns = Object.keys(row).filter((column) => column !== "request_id");
+    this.#change(upsertSql("meeting_drafts", row, columns), row);
+    const draft = this.getMeetingDraft(String(row.request_id));
+    if (!draft) throw new Error("The meeting draft was not stored.");
+    return draft;
+  }
+
+  getMeetingDraft(requestId: string): MeetingDraft | null {
+    return readDraft(
+      this.#get(`${MEETING_DRAFT} WHERE request_id = ?`, normalizeText(requestId) ?? ""),
+    );
+  }
+
+  getLatestMeetingDraft(): MeetingDraft | null {
+    return readDraft(this.#get(`${MEETING_DRAFT} ORDER BY updated_at DESC LIMIT 1`));
+  }
+
+  discardMeetingDraft(requestId: string): number {
+    return this.#erase(
+      "DELETE FROM meeting_drafts WHERE request_id = ?",
+      normalizeText(requestId) ?? "",
+    );
+  }
+
+  /** Turns a draft into a saved meeting. Asked again, it answers the meeting that was saved first. */
+  finalizeMeetingDraft(
+    requestId: string,
+    payload: Lenient<MeetingFinalizePayload>,
+  ): MeetingDetail | null {
+    const draft = this.getMeetingDraft(requestId);
+    if (draft) {
+      this.#inTransaction(() => {
+        const row = buildFinalizedMeetingRow(draft, payload);
+        this.#change(upsertSql("meeting_runs", row, REFINALIZED_COLUMNS), row);
+        this.#change("DELETE FROM meeting_drafts WHERE request_id = ?", draft.requestId);
+      });
+    }
+    return this.getMeetingEntryByRequestId(requestId);
+  }
+
+  /** Drafts of a meeting that may still be running stay. */
+  pruneOlderThan(cutoffIso: string): HistoryPruneResult {
+    const cutoff = normalizeText(cutoffIso);
+    this.#requireOpen();
+    if (!cutoff) return { requests: 0, meetings: 0, drafts: 0 };
+    return {
+      requests: this.#erase("DELETE FROM request_runs WHERE started_at < ?", cutoff),
+      meetings: this.#erase("DELETE FROM meeting_runs WHERE created_at < ?", cutoff),
+      drafts: this.#erase(
+        "DELETE FROM meeting_drafts WHERE updated_at < ? AND status IN ('recoverable', 'failed')",
+        cutoff,
+      ),
+    };
+  }
+
+  #requireOpen(): DatabaseSync {
+    if (!this.#database) throw new Error("History store is not initialized.");
+    return this.#database;
+  }
+
+  #prepare(sql: string): StatementSync {
+    const database = this.#requireOpen();
+    const known = this.#statements.get(sql);
+    if (known) return known;
+    const statement = database.prepare(sql);
+    this.#statements.set(sql, statement);
+    return statement;
+  }
+
+  // Rows come without a prototype; the copy is a plain record like any other.
+  #all<Record extends object>(sql: string, ...values: SQLInputValue[]): Record[] {
+    const rows = this.#prepare(sql).all(...values);
+    return rows.map((row) => ({ ...row }) as Record);
+  }
+
+  #get<Record extends object>(sql: string, ...values: SQLInputValue[]): Record | null {
+    const row = this.#prepare(sql).get(...values);
+    return row ? ({ ...row } as Record) : null;
+  }
+
+  #getById<Record extends object>(sql: string, id: unknown): Record | null {
+    const rowId = normalizeRowId(id);
+    this.#requireOpen();
+    return rowId === null ? null : this.#get(sql, rowId);
+  }
+
+  #count(table: string): number {
+    return this.#get<{ total: number }>(`SELECT count(*) AS total FROM ${table}`)?.total ?? 0;
+  }
+
+  #insert(table: string, row: Row): number {
+    return Number(this.#prepare(insertSql(table, row)).run(row).lastInsertRowid);
+  }
+
+  #change(sql: string, values: Row | string | number): number {
+    const statement = this.#prepare(sql);
+    const result = typeof values === "object" ? statement.run(values) : statement.run(values);
+    return Number(result.changes);
+  }
+
+  #deleteById(table: string, id: unknown): number {
+    const rowId = normalizeRowId(id);
+    this.#requireOpen();
+    return rowId === null ? 0 : this.#erase(`DELETE FROM ${table} WHERE id = ?`, rowId);
+  }
+
+  /** Deletes for good: the write-ahead log, too, still holds what was saved a moment ago. */
+  #erase(sql: string, ...values: SQLInputValue[]): number {
+    const changes = Number(this.#prepare(sql).run(...values).changes);
+    if (changes > 0) this.#requireOpen().exec("PRAGMA wal_checkpoint(TRUNCATE)");
+    return changes;
+  }
+
+  #inTransaction(work: () => void): void {
+    const database = this.#requireOpen();
+    database.exec("BEGIN IMMEDIATE");
+    try {
+      work();
+      database.exec("COMMIT");
+    } catch (error) {
+      if (database.isTransaction) database.exec("ROLLBACK");
+      throw error;
+    }
+  }
+}
+
+type MediaBytes = "audioBytes" | "screenshotBytes";
+
+function withMediaFlags<Stored extends StoredRequest>(
+  row: Stored,
+): Stored & Pick<HistoryListItem, "hasAudio" | "hasScreenshot"> {
+  return {
+    ...row,
+    hasAudio: (row.audioSizeBytes ?? 0) > 0,
+    hasScreenshot: (row.screenshotSizeBytes ?? 0) > 0,
+  };
+}
+
+function readDraft(row: StoredDraft | null): MeetingDraft | null {
+  if (!row) return null;
+  const { utterancesJson, speakerNamesJson, diagnosticsJson, errorMessage, ...draft } = row;
+  return {
+    ...draft,
+    utterances: JSON.parse(utterancesJson || "[]"),
+    speakerNames: JSON.parse(speakerNamesJson || "{}"),
+    diagnostics: JSON.parse(diagnosticsJson || "null"),
+    errorMessage: errorMessage ?? "",
+  };
+}
+
+function pageBounds(params: HistoryListParams): [limit: number, offset: number] {
+  return [clampLimit(params.limit), normalizeOffset(params.offset)];
+}
+
+function insertSql(table: string, row: Row): string {
+  const columns = Object.keys(row);
+  return `INSERT INTO ${table} (${columns.join(", ")}) VALUES (:${columns.join(", :")})`;
+}
+
+function upsertSql(table: string, row: Row, replaced: readonly string[]): string {
+  const assignments = replaced.map((column) => `${column} = excluded.${column}`);
+  return `${insertSql(table, row)}
+    ON CONFLICT(request_id) DO UPDATE SET ${assignments.join(", ")}`;
+}
