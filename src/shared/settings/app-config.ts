@@ -1,12 +1,10 @@
+import type { OverlayConfig } from "../overlay/overlay-config.ts";
 import type { CleanupRules } from "./cleanup-rules.ts";
 import type { WhisperLanguageCode, WhisperLanguageCodeWithAuto } from "./languages.ts";
 
 export type { CleanupReplaceRule, CleanupRules } from "./cleanup-rules.ts";
 
 export type ThemeMode = "system" | "light" | "dark";
-export type LiveTranscriptPreviewMode = "off" | "compact" | "full";
-export type LiveTranscriptPreviewWidth = "standard" | "wide" | "extra-wide";
-export type OverlayPositionMode = "fixed" | "cursor-display";
 export type ImproveWritingStartMode = "rewrite" | "raw" | "remember";
 export type MeetingCaptureMode = "both" | "microphone";
 export type ProcessingRoute = "cloud" | "local";
@@ -18,20 +16,9 @@ export type HotkeySettings = {
   copilotLatchKey: string;
 };
 
-export type OverlaySettings = {
-  size: { width: number; height: number };
-  opacity: number;
-  excludeFromCapture: boolean;
-  idleQuickLineEnabled: boolean;
-  idleQuickLineSnoozedUntilMs: number;
-  liveTranscriptPreviewMode: LiveTranscriptPreviewMode;
-  liveTranscriptPreviewWidth: LiveTranscriptPreviewWidth;
-  positionMode: OverlayPositionMode;
-};
-
 export type AppSection = HotkeySettings & {
   /** Kept as the file has it, whatever its type: read it through `getApplicationName`. */
-  name: unknown;
+  name?: unknown;
   window: {
     width: number;
     height: number;
@@ -39,7 +26,7 @@ export type AppSection = HotkeySettings & {
     alwaysOnTop: boolean;
     onboardingFullscreenEnabled: boolean;
   };
-  overlay: OverlaySettings;
+  overlay: OverlayConfig;
   audioCues: { start: boolean; stop: boolean };
   appearance: { theme: ThemeMode };
   startup: { launchAtLogin: boolean; startMinimized: boolean };

@@ -1,3 +1,6 @@
+import { isRecord } from "../ipc/value-limits.ts";
+import { deepFreeze } from "./deep-freeze.ts";
+
 export type CleanupReplaceRule = {
   /** The source of a regular expression, never escaped. */
   pattern: string;
@@ -13,3 +16,132 @@ export type CleanupRules = {
   vocabularyHints: string[];
   otherInstructions: string;
 };
+
+export const MAX_REPLACE_RULES = 120;
+export const MAX_VOCABULARY_HINTS = 50;
+export const MAX_VOCABULARY_HINT_CHARS = 120;
+
+export const DEFAULT_CLEANUP_RULES: CleanupRules = deepFreeze<CleanupRules>({
+  replace: [
+    { pattern: "\u2013", replace: " - ", flags: "g" },
+    { pattern: "\u2014", replace: " - ", flags: "g" },
+    { pattern: ";", replace: ",", flags: "g" },
+    { pattern: "\\bain't\\b", replace: "is not", flags: "gi", preserveCase: true },
+  ],
+  fillerWords: ["um", "uh", "ah", "er"],
+  fillerSoundPatterns: ["\\b(uh+|um+|ah+|er+)\\b"],
+  vocabularyHints: ["Tovrin"],
+  otherInstructions: "",
+});
+
+export function cloneDefaultCleanupRules(): CleanupRules {
+  return structuredClone(DEFAULT_CLEANUP_RULES);
+}
+
+export function normalizeVocabularyHints(
+  value: unknown,
+  maxItems = MAX_VOCABULARY_HINTS,
+  maxChars = MAX_VOCABULARY_HINT_CHARS,
+): string[] {
+  const hints = new Map<string, string>();
+  for (const item of Array.isArray(value) ? value : []) {
+    if (hints.size >= maxItems) break;
+    const hint = typeof item === "string" ? item.trim().slice(0, maxChars) : "";
+    const key = hint.toLowerCase();
+    if (hint && !hints.has(key)) hints.set(key, hint);
+  }
+  return [...hints.values()];
+}
+
+const FILLER_WORDS = new RegExp(
+  `\\b(?:${DEFAULT_CLEANUP_RULES.fillerWords.map(escapePattern).join("|")})\\b`,
+  "gi",
+);
+const FILLER_SOUNDS = DEFAULT_CLEANUP_RULES.fillerSoundPatterns.map(
+  (pattern) => new RegExp(pattern, "gi"),
+);
+
+function escapePattern(text: string): string {
+  return text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
+}
+
+function hasUpperCase(text: string): boolean {
+  return text === text.toUpperCase() && text !== text.toLowerCase();
+}
+
+function followCase(match: string, replacement: string): string {
+  if (hasUpperCase(match)) return replacement.toUpperCase();
+  if (!hasUpperCase(match.charAt(0))) return replacement;
+  return replacement.charAt(0).toUpperCase() + replacement.slice(1);
+}
+
+function applyReplaceRule(text: string, rule: Record<string, unknown>): string {
+  const pattern = new RegExp(String(rule.pattern), String(rule.flags || "g"));
+  const replacement = String(rule.replace ?? "");
+  return rule.preserveCase === true
+    ? text.replace(pattern, (match) => followCase(match, replacement))
+    : text.replace(pattern, replacement);
+}
+
+function repairPunctuation(text: string): string {
+  return text
+    .replace(/;/g, ",")
+    .replace(/[^\S\r\n]+/g, " ")
+    .replace(/([,:])(?:[^\S\r\n]*[,:])+/g, "$1")
+    .replace(/([.!?])[^\S\r\n]*[,:]+[^\S\r\n]*/g, "$1 ")
+    .replace(/[,:](?=[^\S\r\n]*[.!?])/g, "")
+    .replace(/^[^\S\r\n]*[,:]+[^\S\r\n]*/, "")
+    .replace(/[^\S\r\n]*[,:]+[^\S\r\n]*$/, "");
+}
+
+function repairSpacing(text: string): string {
+  return text
+    .replace(/[^\S\r\n]+/g, " ")
+    .replace(/ (?=[.,!?;:])/g, "")
+    .replace(/^ | $/gm, "");
+}
+
+export type CleanupOptions = {
+  applyReplace?: boolean;
+  applyFillerWords?: boolean;
+  applyFillerSounds?: boolean;
+  /** Called with the position, counted from 1, of each rule that does not compile. */
+  onRuleSkipped?: (position: number) => void;
+};
+
+export function applyCleanupRules(
+  text: unknown,
+  rules: unknown,
+  {
+    applyReplace = true,
+    applyFillerWords = true,
+    applyFillerSounds = true,
+    onRuleSkipped,
+  }: CleanupOptions = {},
+): string {
+  if (typeof text !== "string") return "";
+  let cleaned = text.trim().replace(/\r\n?/g, "\n");
+  const replaceRules = applyReplace && isRecord(rules) ? rules.replace : undefined;
+  for (const [index, rule] of Array.isArray(replaceRules) ? replaceRules.entries() : []) {
+    if (!isRecord(rule) || typeof rule.pattern !== "string") continue;
+    try {
+      cleaned = applyReplaceRule(cleaned, rule);
+    } catch {
+      onRuleSkipped?.(index + 1);
+    }
+  }
+  if (applyFillerWords) cleaned = cleaned.replace(FILLER_WORDS, "");
+  if (applyFillerSounds) {
+    for (const sound of FILLER_SOUNDS) cleaned = cleaned.replace(sound, "");
+  }
+  if (applyFillerWords || applyFillerSounds) cleaned = repairPunctuation(cleaned);
+  return repairSpacing(cleaned);
+}
+
+/** The engine's form. The warning names the rule by its place: its text is the user's own. */
+export function applyCleanupRulesLocally(text: unknown, rules: unknown): string {
+  return applyCleanupRules(text, rules, {
+    onRuleSkipped: (position) =>
+      console.warn(`Invalid cleanup replace rule skipped: rule ${position} does not compile.`),
+  });
+}

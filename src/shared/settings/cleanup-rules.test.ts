@@ -1,0 +1,60 @@
+import { afterEach, expect, it, vi } from "vitest";
+import {
+  applyCleanupRules,
+  applyCleanupRulesLocally,
+  DEFAULT_CLEANUP_RULES,
+  normalizeVocabularyHints,
+} from "./cleanup-rules.ts";
+
+afterEach(() => vi.restoreAllMocks());
+
+it.each([
+  ["Um, this works", "this works"],
+  ["ain't Ain't AIN'T", "is not Is not IS NOT"],
+  ["one\u2014two \u2013 three", "one - two - three"],
+  ["well, uh, maybe; yes", "well, maybe, yes"],
+  ["I think um. Uhhh, done", "I think. done"],
+  ["  one um \r\n\r\n\ttwo\u00a0\u00a0three  \rfour ", "one\n\ntwo three\nfour"],
+  ["so, um", "so"],
+  ["umbrella error", "umbrella error"],
+])("cleans %j", (text, cleaned) => {
+  expect(applyCleanupRules(text, DEFAULT_CLEANUP_RULES)).toBe(cleaned);
+});
+
+it("follows a rule's own flags and keeps literal replacements literal", () => {
+  const rules = {
+    fillerWords: [],
+    replace: [
+      { pattern: "a(b)", replace: "[$1]", flags: "i" },
+      { pattern: "cost", replace: "$& 5", flags: "i", preserveCase: true },
+      { pattern: 4 },
+      null,
+    ],
+  };
+  expect(applyCleanupRules("AB ab Cost um x", rules)).toBe("[B] ab $& 5 x");
+});
+
+it("only unifies spacing with every step off", () => {
+  const off = { applyReplace: false, applyFillerWords: false, applyFillerSounds: false };
+  expect(applyCleanupRules(" um ;  a ", DEFAULT_CLEANUP_RULES, off)).toBe("um; a");
+  expect(applyCleanupRules(7, null)).toBe("");
+});
+
+it("skips a rule that does not compile, and logs none of its text", () => {
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  const replace = [
+    { pattern: "(secret", replace: "x" },
+    { pattern: "a", replace: "b" },
+  ];
+  expect(applyCleanupRulesLocally("a", { replace })).toBe("b");
+  expect(warn).toHaveBeenCalledOnce();
+  expect(warn.mock.calls.join()).toMatch(/^Invalid cleanup replace rule skipped:(?!.*secret)/);
+});
+
+it("keeps the first form of each vocabulary hint", () => {
+  expect(normalizeVocabularyHints([" Kubernetes", "KUBERNETES", "", 4, "x".repeat(130)])).toEqual([
+    "Kubernetes",
+    "x".repeat(120),
+  ]);
+  expect(normalizeVocabularyHints(["a", "b", "c"], 2)).toEqual(["a", "b"]);
+});

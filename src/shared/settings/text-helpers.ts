@@ -1,0 +1,36 @@
+export { normalizeVocabularyHints } from "./cleanup-rules.ts";
+export {
+  expandWhisperLanguageHints,
+  normalizeWhisperLanguageHints,
+  resolveTranscriptionLanguageSelection,
+  resolveWhisperProviderLanguage,
+  sanitizeWhisperLanguage,
+  type TranscriptionLanguageSelection,
+  WHISPER_LANGUAGE_CODES,
+  WHISPER_LANGUAGE_CODES_WITH_AUTO,
+  WHISPER_LANGUAGE_OPTIONS,
+  WHISPER_PROVIDER_LANGUAGE_BY_CODE,
+} from "./languages.ts";
+
+export function normalizePathSegment(value: unknown, fallback = ""): string {
+  const path = typeof value === "string" ? value.trim() : "";
+  if (!path) return fallback;
+  return path.startsWith("/") ? path : `/${path}`;
+}
+
+export function trimBaseAddress(value: unknown): string {
+  return typeof value === "string" ? value.trim().replace(/\/+$/, "") : "";
+}
+
+export function combineUrl(base: unknown, path: unknown): string {
+  return trimBaseAddress(base) + normalizePathSegment(path);
+}
+
+export function parseJsonSafe(text: unknown): unknown {
+  if (typeof text !== "string" || !text.trim()) return null;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
+}
