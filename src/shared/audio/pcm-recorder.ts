@@ -1,0 +1,179 @@
+import { REALTIME_PCM_WORKLET_SOURCE, WORKLET_PROCESSOR_NAME } from "./pcm-worklet-source.ts";
+
+export const REALTIME_PCM_SAMPLE_RATE = 16000;
+export const REALTIME_PCM_CHANNEL_COUNT = 1;
+export const REALTIME_PCM_BITS_PER_SAMPLE = 16;
+export const REALTIME_PCM_WAV_MIME_TYPE = "audio/wav";
+export const REALTIME_PCM_CHUNK_DURATION_MS = 100;
+const REALTIME_PCM_STARTUP_TIMEOUT_MS = 5000;
+const REALTIME_PCM_FLUSH_TIMEOUT_MS = 2000;
+const MIN_CHUNK_DURATION_MS = 20;
+const MAX_CHUNK_DURATION_MS = 1000;
+
+export type RealtimePcmSampleRate = 16000 | 24000;
+
+/** Signed 16-bit little-endian mono samples; the receiver owns the bytes. */
+export type Pcm16Chunk = Uint8Array<ArrayBuffer>;
+
+export interface RealtimePcmRecorderOptions {
+  onChunk?: (chunk: Pcm16Chunk) => void;
+  startupTimeoutMs?: number;
+  sampleRate?: number;
+  chunkDurationMs?: number;
+}
+
+export interface RealtimePcmRecorder {
+  start(): Promise<void>;
+  /** Every chunk, the last partial one included, has reached `onChunk` when this resolves. */
+  stop(): Promise<void>;
+  dispose(): Promise<void>;
+}
+
+export function resolveRealtimePcmSampleRate(
+  sampleRate: unknown = REALTIME_PCM_SAMPLE_RATE,
+): RealtimePcmSampleRate {
+  if (sampleRate === 16000 || sampleRate === 24000) return sampleRate;
+  throw new Error(`Unsupported realtime PCM sample rate '${sampleRate}'.`);
+}
+
+export function getRealtimePcmMixGain(streamCount: number): number {
+  return Number.isFinite(streamCount) ? 1 / Math.max(1, Math.floor(streamCount)) : 1;
+}
+
+export function waitForPcmRecorderOperation<T>(
+  pending: PromiseLike<T>,
+  options: { timeoutMs?: number; operation?: string } = {},
+): Promise<T> {
+  const { timeoutMs = REALTIME_PCM_STARTUP_TIMEOUT_MS, operation = "PCM recorder startup" } =
+    options;
+  const limitMs = Number.isFinite(timeoutMs)
+    ? Math.max(1, Math.round(timeoutMs))
+    : REALTIME_PCM_STARTUP_TIMEOUT_MS;
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => {
+      const message = `${operation} timed out after ${Math.ceil(limitMs / 1000)} seconds.`;
+      reject(Object.assign(new Error(message), { code: "PCM_RECORDER_TIMEOUT" }));
+    }, limitMs);
+    pending.then(resolve, reject).then(() => clearTimeout(timer));
+  });
+}
+
+function requireLiveStreams(streams: MediaStream | MediaStream[] | null | undefined) {
+  if (!streams) {
+    throw new Error(`Media stream is required for realtime PCM capture (stream is ${streams}).`);
+  }
+  const list = [streams].flat().filter(Boolean);
+  if (list.length === 0) {
+    throw new Error("At least one media stream is required for realtime PCM capture.");
+  }
+  for (const stream of list) {
+    if (typeof stream.getAudioTracks !== "function") {
+      throw new Error("Media stream is invalid: it has no getAudioTracks operation.");
+    }
+    const tracks = stream.getAudioTracks();
+    if (tracks.length === 0) throw new Error("Media stream has no audio tracks.");
+    if (!tracks.some((track) => track.readyState === "live")) {
+      const states = tracks.map((track) => track.readyState || "unknown").join(", ");
+      throw new Error(`Media stream audio track is not live (states: ${states}).`);
+    }
+  }
+  return list;
+}
+
+async function loadProcessor(context: AudioContext, timeoutMs: number): Promise<void> {
+  const source = new Blob([REALTIME_PCM_WORKLET_SOURCE], { type: "application/javascript" });
+  const address = URL.createObjectURL(source);
+  try {
+    await waitForPcmRecorderOperation(context.audioWorklet.addModule(address), {
+      timeoutMs,
+      operation: "Audio recorder worklet setup",
+    });
+  } catch (error) {
+    await context.close().catch(() => {});
+    throw error;
+  } finally {
+    URL.revokeObjectURL(address);
+  }
+}
+
+export async function createRealtimePcmRecorder(
+  streams: MediaStream | MediaStream[] | null | undefined,
+  options: RealtimePcmRecorderOptions = {},
+): Promise<RealtimePcmRecorder> {
+  const liveStreams = requireLiveStreams(streams);
+  if (typeof AudioContext !== "function") {
+    throw new Error("Audio processing is not supported in this environment.");
+  }
+  const { onChunk, startupTimeoutMs = REALTIME_PCM_STARTUP_TIMEOUT_MS } = options;
+  const targetSampleRate = resolveRealtimePcmSampleRate(options.sampleRate);
+  const requestedChunkMs = Math.round(options.chunkDurationMs ?? Number.NaN);
+  const chunkDurationMs = Number.isFinite(requestedChunkMs)
+    ? Math.min(MAX_CHUNK_DURATION_MS, Math.max(MIN_CHUNK_DURATION_MS, requestedChunkMs))
+    : REALTIME_PCM_CHUNK_DURATION_MS;
+
+  const context = new AudioContext({ sampleRate: targetSampleRate });
+  await loadProcessor(context, startupTimeoutMs);
+
+  const processor = new AudioWorkletNode(context, WORKLET_PROCESSOR_NAME, {
+    numberOfInputs: 1,
+    numberOfOutputs: 1,
+    channelCount: REALTIME_PCM_CHANNEL_COUNT,
+    processorOptions: { targetSampleRate, chunkDurationMs },
+  });
+  const flushed = Promise.withResolvers<void>();
+  processor.port.onmessage = ({ data }: MessageEvent) => {
+    if (data?.type === "flushed") flushed.resolve();
+    if (data?.type === "chunk" && data.audio instanceof ArrayBuffer) {
+      onChunk?.(new Uint8Array(data.audio));
+    }
+  };
+
+  const sources = liveStreams.map((stream) => context.createMediaStreamSource(stream));
+  const gains = sources.map((source) => {
+    const gain = context.createGain();
+    gain.gain.value = getRealtimePcmMixGain(sources.length);
+    source.connect(gain).connect(processor);
+    return gain;
+  });
+  // The graph pulls only what reaches its output; a silent sink keeps the processor running.
+  const sink = context.createGain();
+  sink.gain.value = 0;
+  processor.connect(sink).connect(context.destination);
+
+  let disposed = false;
+  async function dispose(): Promise<void> {
+    if (disposed) return;
+    disposed = true;
+    for (const node of [...sources, ...gains, processor, sink]) node.disconnect();
+    await context.close().catch(() => {});
+  }
+
+  return {
+    async start() {
+      if (disposed) throw new Error("PCM recorder is no longer available.");
+      if (context.state === "running") return;
+      try {
+        await waitForPcmRecorderOperation(context.resume(), {
+          timeoutMs: startupTimeoutMs,
+          operation: "Audio recorder start",
+        });
+      } catch (error) {
+        await dispose();
+        throw error;
+      }
+    },
+    async stop() {
+      if (disposed) return;
+      processor.port.postMessage({ type: "stop" });
+      try {
+        await waitForPcmRecorderOperation(flushed.promise, {
+          timeoutMs: REALTIME_PCM_FLUSH_TIMEOUT_MS,
+          operation: "Audio recorder stop",
+        });
+      } finally {
+        await dispose();
+      }
+    },
+    dispose,
+  };
+}

@@ -1,0 +1,185 @@
+import { type AnalyserTap, findAnalyserObstacle, openAnalyserTap } from "./analyser-tap.ts";
+import { boundedOption } from "./bounded-option.ts";
+
+export { computeFrameRms } from "./analyser-tap.ts";
+
+const ANALYSER_SMOOTHING = 0.15;
+
+export interface SpeechActivityOptions {
+  minAbsoluteRms: number;
+  thresholdMultiplier: number;
+  noiseFloorSmoothing: number;
+  consecutiveSpeechFrames: number;
+  pollIntervalMs: number;
+  analyserFftSize: number;
+}
+
+export const DEFAULT_SPEECH_ACTIVITY_OPTIONS: Readonly<SpeechActivityOptions> = {
+  minAbsoluteRms: 0.012,
+  thresholdMultiplier: 2.4,
+  noiseFloorSmoothing: 0.12,
+  consecutiveSpeechFrames: 3,
+  pollIntervalMs: 50,
+  analyserFftSize: 2048,
+};
+
+export interface SpeechActivityState {
+  readonly options: Readonly<SpeechActivityOptions>;
+  frameCount: number;
+  noiseFloor: number;
+  lastRms: number;
+  lastThreshold: number;
+  consecutiveSpeechFrames: number;
+  speechDetected: boolean;
+}
+
+export interface SpeechActivityStep {
+  speechDetected: boolean;
+  isSpeechCandidate: boolean;
+  threshold: number;
+  noiseFloor: number;
+  consecutiveSpeechFrames: number;
+  frameCount: number;
+  rms: number;
+}
+
+export interface SpeechActivitySnapshot {
+  supported: boolean;
+  failed: boolean;
+  failureReason: string;
+  speechDetected: boolean;
+  frameCount: number;
+  lastRms: number;
+  noiseFloor: number;
+  threshold: number;
+}
+
+export interface LiveSpeechActivityMonitor {
+  /** Only a monitor that worked may say that nobody spoke. */
+  canDetermineSilence(): boolean;
+  hasSpeech(): boolean;
+  snapshot(): SpeechActivitySnapshot;
+  dispose(): void;
+}
+
+function normalizeOptions(given: Partial<SpeechActivityOptions>): SpeechActivityOptions {
+  const defaults = DEFAULT_SPEECH_ACTIVITY_OPTIONS;
+  const option = (name: keyof SpeechActivityOptions, min: number, max?: number) =>
+    boundedOption(given[name], defaults[name], min, max);
+  return {
+    minAbsoluteRms: option("minAbsoluteRms", 0.001),
+    thresholdMultiplier: option("thresholdMultiplier", 1.1),
+    noiseFloorSmoothing: option("noiseFloorSmoothing", 0.01, 1),
+    consecutiveSpeechFrames: Math.round(option("consecutiveSpeechFrames", 1)),
+    pollIntervalMs: Math.round(option("pollIntervalMs", 20)),
+    analyserFftSize: Math.round(option("analyserFftSize", 256)),
+  };
+}
+
+export function createSpeechActivityState(
+  options: Partial<SpeechActivityOptions> = {},
+): SpeechActivityState {
+  const normalized = normalizeOptions(options);
+  return {
+    options: normalized,
+    frameCount: 0,
+    noiseFloor: 0,
+    lastRms: 0,
+    lastThreshold: normalized.minAbsoluteRms,
+    consecutiveSpeechFrames: 0,
+    speechDetected: false,
+  };
+}
+
+function speechThreshold({ options, noiseFloor }: SpeechActivityState): number {
+  return Math.max(options.minAbsoluteRms, noiseFloor * options.thresholdMultiplier);
+}
+
+/** Judges one frame against the background heard before it; loud frames never raise that floor. */
+export function consumeSpeechActivityFrame(
+  state: SpeechActivityState,
+  frameRms: number,
+): SpeechActivityStep {
+  if (!state) throw new Error("activityState is required.");
+  const rms = Number.isFinite(frameRms) ? Math.max(0, frameRms) : 0;
+  const isSpeechCandidate = rms >= speechThreshold(state);
+  if (!isSpeechCandidate) {
+    const share = state.noiseFloor > 0 ? state.options.noiseFloorSmoothing : 1;
+    state.noiseFloor = state.noiseFloor * (1 - share) + rms * share;
+  }
+  state.frameCount += 1;
+  state.lastRms = rms;
+  state.lastThreshold = speechThreshold(state);
+  state.consecutiveSpeechFrames = isSpeechCandidate ? state.consecutiveSpeechFrames + 1 : 0;
+  state.speechDetected ||= state.consecutiveSpeechFrames >= state.options.consecutiveSpeechFrames;
+  return {
+    speechDetected: state.speechDetected,
+    isSpeechCandidate,
+    threshold: state.lastThreshold,
+    noiseFloor: state.noiseFloor,
+    consecutiveSpeechFrames: state.consecutiveSpeechFrames,
+    frameCount: state.frameCount,
+    rms,
+  };
+}
+
+export function createLiveSpeechActivityMonitor(
+  stream: MediaStream | null | undefined,
+  options: Partial<SpeechActivityOptions> & { onSpeechDetected?: () => void } = {},
+): LiveSpeechActivityMonitor {
+  const activity = createSpeechActivityState(options);
+  const status = { supported: false, failed: false, failureReason: findAnalyserObstacle(stream) };
+  let tap: AnalyserTap | null = null;
+  let timer: ReturnType<typeof setInterval> | undefined;
+
+  function release(): void {
+    clearInterval(timer);
+    tap?.release();
+    tap = null;
+  }
+
+  function guarded(step: () => void): void {
+    try {
+      step();
+    } catch (error) {
+      status.failed = true;
+      status.failureReason = (error as Error)?.message || String(error);
+      release();
+    }
+  }
+
+  function poll(): void {
+    if (!tap) return;
+    tap.resume();
+    if (!consumeSpeechActivityFrame(activity, tap.readRms()).speechDetected) return;
+    release();
+    options.onSpeechDetected?.();
+  }
+
+  if (stream && !status.failureReason) {
+    guarded(() => {
+      const { analyserFftSize, pollIntervalMs } = activity.options;
+      tap = openAnalyserTap(stream, {
+        fftSize: analyserFftSize,
+        smoothingTimeConstant: ANALYSER_SMOOTHING,
+      });
+      status.supported = true;
+      timer = setInterval(() => guarded(poll), pollIntervalMs);
+      poll();
+    });
+  }
+
+  return {
+    canDetermineSilence: () => status.supported && !status.failed,
+    hasSpeech: () => activity.speechDetected,
+    snapshot: () => ({
+      ...status,
+      speechDetected: activity.speechDetected,
+      frameCount: activity.frameCount,
+      lastRms: activity.lastRms,
+      noiseFloor: activity.noiseFloor,
+      threshold: activity.lastThreshold,
+    }),
+    dispose: release,
+  };
+}
