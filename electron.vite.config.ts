@@ -1,0 +1,122 @@
+import { createHash } from "node:crypto";
+import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
+import tailwindcss from "@tailwindcss/vite";
+import react from "@vitejs/plugin-react";
+import { defineConfig } from "electron-vite";
+import type { Plugin } from "vite";
+import { RENDERER_SURFACES, SURFACE_PAGES } from "./src/shared/ipc/surface-pages.ts";
+
+const ROOT = import.meta.dirname;
+const APP_FOLDER = join(ROOT, "out/app");
+
+/** The application's root folder holds its manifest and assets beside the code. */
+function applicationFolder(): Plugin {
+  return {
+    name: "tovrin:application-folder",
+    apply: "build",
+    closeBundle() {
+      const { name, productName, version, type } = JSON.parse(
+        readFileSync(join(ROOT, "package.json"), "utf8"),
+      );
+      const manifest = { name, productName, version, type, main: "./src/main/main.js" };
+      mkdirSync(APP_FOLDER, { recursive: true });
+      writeFileSync(join(APP_FOLDER, "package.json"), `${JSON.stringify(manifest, null, 2)}\n`);
+      if (existsSync(join(ROOT, "assets"))) {
+        cpSync(join(ROOT, "assets"), join(APP_FOLDER, "assets"), { recursive: true });
+      }
+    },
+  };
+}
+
+const COMMON_POLICY: Readonly<Record<string, string>> = {
+  "default-src": "'none'",
+  "script-src": "'self'",
+  // The component kit puts its style elements into the page at run time.
+  "style-src": "'self' 'unsafe-inline'",
+  "font-src": "'self' data:",
+  "img-src": "'self' data: blob:",
+  "media-src": "'self' data: blob:",
+  "connect-src": "'self'",
+  "base-uri": "'none'",
+  "form-action": "'none'",
+};
+
+const PAGE_POLICY: Readonly<Record<string, Readonly<Record<string, string>>>> = {
+  // The recorder loads its audio processor from an in-memory address.
+  engine: {
+    "script-src": "'self' blob:",
+    "worker-src": "'self' blob:",
+    "connect-src": "'self' blob:",
+  },
+};
+
+/** Inline scripts are admitted by their hash, so that no page needs "unsafe-inline" for scripts. */
+function contentPolicy(): Plugin {
+  return {
+    name: "tovrin:content-policy",
+    transformIndexHtml: {
+      order: "post",
+      handler(html, { path }) {
+        const policy = { ...COMMON_POLICY, ...PAGE_POLICY[basename(path, ".html")] };
+        const hashes = [...html.matchAll(/<script(?![^>]*\ssrc=)[^>]*>([\s\S]*?)<\/script>/g)].map(
+          ([, source = ""]) => `'sha256-${createHash("sha256").update(source).digest("base64")}'`,
+        );
+        policy["script-src"] = [policy["script-src"], ...hashes].join(" ");
+        const content = Object.entries(policy)
+          .map(([directive, sources]) => `${directive} ${sources}`)
+          .join("; ");
+        return [
+          {
+            tag: "meta",
+            attrs: { "http-equiv": "Content-Security-Policy", content },
+            injectTo: "head-prepend",
+          },
+        ];
+      },
+    },
+  };
+}
+
+export default defineConfig({
+  main: {
+    plugins: [applicationFolder()],
+    build: {
+      outDir: join(APP_FOLDER, "src/main"),
+      emptyOutDir: true,
+      sourcemap: true,
+      rolldownOptions: {
+        input: { main: join(ROOT, "src/main/main.ts") },
+        output: { entryFileNames: "[name].js", chunkFileNames: "chunks/[name]-[hash].js" },
+      },
+    },
+  },
+  preload: {
+    build: {
+      outDir: join(APP_FOLDER, "src/preload"),
+      emptyOutDir: true,
+      // A sandboxed bridge script can load nothing beside itself.
+      externalizeDeps: false,
+      lib: {
+        entry: join(ROOT, "src/preload/bridge.ts"),
+        formats: ["cjs"],
+        fileName: () => "bridge.cjs",
+      },
+    },
+  },
+  renderer: {
+    root: ROOT,
+    publicDir: false,
+    plugins: [react(), tailwindcss(), contentPolicy()],
+    build: {
+      outDir: join(APP_FOLDER, "renderer-dist"),
+      emptyOutDir: true,
+      sourcemap: true,
+      rolldownOptions: {
+        input: Object.fromEntries(
+          RENDERER_SURFACES.map((surface) => [surface, join(ROOT, SURFACE_PAGES[surface])]),
+        ),
+      },
+    },
+  },
+});

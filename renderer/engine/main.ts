@@ -1,0 +1,3 @@
+import { bridge } from "../../src/shared/ipc/page-bridge.ts";
+
+bridge().registerRendererHealth("engine");

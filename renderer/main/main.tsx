@@ -1,0 +1,15 @@
+import "../ui/theme.css";
+import { StrictMode } from "react";
+import { createRoot } from "react-dom/client";
+import { bridge } from "../../src/shared/ipc/page-bridge.ts";
+import { MainWindow } from "./main-window.tsx";
+
+const root = document.getElementById("root");
+if (!root) throw new Error("The page has no root element.");
+
+createRoot(root).render(
+  <StrictMode>
+    <MainWindow />
+  </StrictMode>,
+);
+bridge().registerRendererHealth("main");
