@@ -1,0 +1,116 @@
+import { buildHistoryEntryPayload } from "../../shared/history/history-entry-payload.ts";
+import type {
+  ActivityRequest,
+  ActivityResult,
+  HistoryDeleteResult,
+  HistorySaveResult,
+  HistoryUpdateResult,
+} from "../../shared/history/history-records.ts";
+import type { IpcHandlerContext } from "../app/handler-context.ts";
+import type { IpcRegistry } from "../ipc/registry.ts";
+import { createActivityRepository } from "./activity-repository.ts";
+import type { HistoryStore } from "./history-store.ts";
+import { resolveHistoryStore } from "./resolve-history-store.ts";
+
+export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
+  /** Pages get an answer in every case: without access, without a database, and when it fails. */
+  function answer<Answer>(
+    work: (store: HistoryStore) => Answer,
+    refuse: (error: string) => Answer,
+  ): Answer {
+    if (!ctx.getAuthState().entitlements.historyAccess) {
+      return refuse("Sign in to access history.");
+    }
+    try {
+      return work(resolveHistoryStore(ctx));
+    } catch (error) {
+      return refuse(messageOf(error));
+    }
+  }
+
+  registry.handle("history-save-entry", (_sender, entry) =>
+    answer<HistorySaveResult>(
+      (store) => {
+        const payload = buildHistoryEntryPayload(entry);
+        const { persistAudio, persistScreenshots } = ctx.getConfig().app.privacy;
+        if (persistAudio === false) payload.audio = null;
+        if (persistScreenshots === false) payload.screenshot = null;
+        return { success: true, id: store.insertEntry(payload) };
+      },
+      (error) => ({ success: false, error }),
+    ),
+  );
+
+  // The audio of a retried entry was stored with its owner's consent and stays with it.
+  registry.handle("history-update", (_sender, id, entry) =>
+    answer<HistoryUpdateResult>(
+      (store) => ({
+        success: true,
+        updated: store.updateEntryById(id, buildHistoryEntryPayload(entry)),
+      }),
+      (error) => ({ success: false, updated: 0, error }),
+    ),
+  );
+
+  registry.handle("history-list", (_sender, params) =>
+    answer(
+      (store) => store.listEntries(params),
+      (error) => ({ items: [], total: 0, error }),
+    ),
+  );
+
+  registry.handle("history-get", (_sender, id) =>
+    answer(
+      (store) => ({ item: store.getEntryById(id) }),
+      (error) => ({ item: null, error }),
+    ),
+  );
+
+  registry.handle("history-delete", (_sender, id) =>
+    answer<HistoryDeleteResult>(
+      (store) => ({ success: true, deleted: store.deleteEntryById(id) }),
+      (error) => ({ success: false, deleted: 0, error }),
+    ),
+  );
+
+  registry.handle("history-clear", () =>
+    answer<HistoryDeleteResult>(
+      (store) => ({ success: true, deleted: store.clearAllEntries() }),
+      (error) => ({ success: false, deleted: 0, error }),
+    ),
+  );
+
+  registry.handle("activity-operation", (_sender, request): ActivityResult => {
+    const { historyAccess, meetingAccess } = ctx.getAuthState().entitlements;
+    const { kind } = request;
+    if (!(kind === "meetings" ? meetingAccess : historyAccess)) {
+      return { kind, items: [], total: 0, error: "Activity is unavailable for this account." };
+    }
+    try {
+      return runActivityOperation(resolveHistoryStore(ctx), request);
+    } catch (error) {
+      return { success: false, error: messageOf(error) };
+    }
+  });
+}
+
+function runActivityOperation(store: HistoryStore, request: ActivityRequest): ActivityResult {
+  const activity = createActivityRepository(store);
+  const { kind, operation, id } = request;
+  switch (operation) {
+    case "list":
+      return activity.list(kind, request);
+    case "get":
+      return activity.get(kind, id);
+    case "delete":
+      return activity.delete(kind, id);
+    case "clear":
+      return activity.clear(kind);
+    default:
+      return { success: false, error: "Unknown activity operation." };
+  }
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

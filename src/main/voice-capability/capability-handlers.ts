@@ -1,0 +1,41 @@
+import type { IpcHandlerContext } from "../app/handler-context.ts";
+import type { IpcRegistry } from "../ipc/registry.ts";
+import { getMacPermissionStatus } from "../ipc/system-handlers.ts";
+import { createVoiceCapabilityService, type VoiceCapabilityReaders } from "./capability-service.ts";
+
+/** Adds the service and its publisher to the context, for the handlers that change what it reports. */
+export function register(
+  ctx: IpcHandlerContext,
+  registry: IpcRegistry,
+  modelReaders: Omit<VoiceCapabilityReaders, "getPermissions"> = {},
+): void {
+  const service = createVoiceCapabilityService(ctx, {
+    ...modelReaders,
+    getPermissions: readAnswerablePermissions,
+  });
+  ctx.voiceCapabilityService = service;
+  ctx.publishVoiceCapability = () => {
+    const mainWindow = ctx.getMainWindow();
+    if (!mainWindow || mainWindow.isDestroyed()) return;
+    registry.send(mainWindow, "voice-capability-state", service.refresh());
+  };
+  registry.handle("voice-capability-get", () => service.refresh());
+}
+
+/**
+ * macOS cannot say whether input monitoring is allowed, and asks for the microphone only when it is
+ * first opened. Reported as "unknown", either would block every start for good.
+ */
+function readAnswerablePermissions(): Record<string, string> {
+  const { microphone, accessibility, inputMonitoring } = getMacPermissionStatus();
+  return {
+    microphone: MICROPHONE_ANSWERS[microphone] ?? microphone,
+    accessibility,
+    inputMonitoring: inputMonitoring === "manual_check_required" ? "unsupported" : inputMonitoring,
+  };
+}
+
+const MICROPHONE_ANSWERS: Record<string, string> = {
+  "not-determined": "unsupported",
+  restricted: "denied",
+};

@@ -1,0 +1,122 @@
+import type { PublicAuthState } from "../../shared/cloud/account.ts";
+import { isRecord } from "../../shared/ipc/value-limits.ts";
+import type { AppConfig } from "../../shared/settings/app-config.ts";
+import {
+  type ModelState,
+  PERMISSION_STATES,
+  type PermissionState,
+  type VoiceCapabilitySnapshot,
+} from "../../shared/voice-capability/voice-start.ts";
+import type { IpcHandlerContext } from "../app/handler-context.ts";
+
+/**
+ * Each answers at once, as the snapshot does. A reader that throws or is not there leaves its part
+ * "unknown"; platforms without such permissions answer "unsupported".
+ */
+export interface VoiceCapabilityReaders {
+  getPermissions?: () => unknown;
+  getTranscriptionStatus?: () => unknown;
+  getCleanupStatus?: () => unknown;
+  getMeetingStatus?: () => unknown;
+}
+
+export interface VoiceCapabilityService {
+  /** The last snapshot; built now when there is none. */
+  getSnapshot(): VoiceCapabilitySnapshot;
+  refresh(): VoiceCapabilitySnapshot;
+}
+
+interface CapabilitySources {
+  revision: number;
+  authState: PublicAuthState;
+  config: AppConfig;
+  permissions: unknown;
+  transcriptionModelStatus: unknown;
+  cleanupModelStatus: unknown;
+  meetingModelStatus: unknown;
+}
+
+const NO_PERMISSIONS_NEEDED = {
+  microphone: "unsupported",
+  accessibility: "unsupported",
+  inputMonitoring: "unsupported",
+};
+
+export function createVoiceCapabilityService(
+  ctx: Pick<IpcHandlerContext, "getAuthState" | "getConfig">,
+  readers: VoiceCapabilityReaders = {},
+): VoiceCapabilityService {
+  const { getPermissions = () => NO_PERMISSIONS_NEEDED } = readers;
+  let revision = 0;
+  let snapshot: VoiceCapabilitySnapshot | null = null;
+
+  function refresh(): VoiceCapabilitySnapshot {
+    revision += 1;
+    snapshot = buildVoiceCapabilitySnapshot({
+      revision,
+      authState: ctx.getAuthState(),
+      config: ctx.getConfig(),
+      permissions: readGuarded(getPermissions),
+      transcriptionModelStatus: readGuarded(readers.getTranscriptionStatus),
+      cleanupModelStatus: readGuarded(readers.getCleanupStatus),
+      meetingModelStatus: readGuarded(readers.getMeetingStatus),
+    });
+    return snapshot;
+  }
+
+  return { getSnapshot: () => snapshot ?? refresh(), refresh };
+}
+
+export function buildVoiceCapabilitySnapshot(sources: CapabilitySources): VoiceCapabilitySnapshot {
+  const { authState, config } = sources;
+  const { cloudAccess, copilotAccess, meetingAccess, meetingCloudAccess } = authState.entitlements;
+  const permissions = isRecord(sources.permissions) ? sources.permissions : {};
+  return Object.freeze({
+    revision: sources.revision,
+    updatedAtMs: Date.now(),
+    auth: Object.freeze({
+      authenticated: authState.isAuthenticated === true,
+      cloudAccess: cloudAccess === true,
+      copilotAccess: copilotAccess === true,
+      meetingAccess: meetingAccess === true,
+      meetingCloudAccess: meetingCloudAccess === true,
+    }),
+    routes: Object.freeze({
+      transcription: config.routing.transcription.mode === "local" ? "local" : "cloud",
+      meeting: config.routing.meeting.mode === "local" ? "local" : "cloud",
+    }),
+    models: Object.freeze({
+      transcription: normalizeModelState(sources.transcriptionModelStatus),
+      cleanup: normalizeModelState(sources.cleanupModelStatus),
+      meeting: normalizeModelState(sources.meetingModelStatus),
+    }),
+    permissions: Object.freeze({
+      microphone: normalizePermission(permissions.microphone),
+      accessibility: normalizePermission(permissions.accessibility),
+      inputMonitoring: normalizePermission(permissions.inputMonitoring),
+    }),
+  });
+}
+
+/** An install in any phase but the download counts as missing: the user may have to act on it. */
+export function normalizeModelState(status: unknown): ModelState {
+  if (!isRecord(status)) return "unknown";
+  const { downloaded, state, phase, error } = status;
+  if (downloaded === true || state === "ready") return "ready";
+  if (state === "downloading" || phase === "downloading") return "downloading";
+  if (state === "failed" || error) return "failed";
+  return state === "missing" || downloaded === false ? "missing" : "unknown";
+}
+
+export function normalizePermission(value: unknown): PermissionState {
+  if (value === "not_granted") return "denied";
+  return PERMISSION_STATES.find((state) => state === value) ?? "unknown";
+}
+
+function readGuarded(read: (() => unknown) | undefined): unknown {
+  try {
+    return read?.();
+  } catch {
+    return undefined;
+  }
+}
