@@ -1,3 +1,4 @@
+import type { MeetingUtterance } from "../history/history-records.ts";
 import type { TracePanelSnapshot } from "../history/trace-timeline.ts";
 import type { VoiceSessionLifecycleSnapshot } from "./session-model.ts";
 import type { VoiceSessionTask } from "./voice-types.ts";
@@ -20,16 +21,6 @@ export interface DictationUiSnapshot {
   copyDisabled: boolean;
   copyButtonCopied: boolean;
   copyTitle: string;
-}
-
-export interface MeetingUtterance {
-  speaker: string;
-  /** Seconds from the start of the meeting. */
-  start: number;
-  end: number;
-  text: string;
-  words: unknown[];
-  isFinal: boolean;
 }
 
 /** The meeting panel of the main window, ready to show. */
