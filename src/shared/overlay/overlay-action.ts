@@ -1,4 +1,4 @@
-import type { OverlayToastAction, OverlayToastDestination } from "./overlay-toast.ts";
+import type { OverlayToastAction } from "./overlay-toast.ts";
 
 export const OVERLAY_ACTION_TYPES = Object.freeze([
   "start_transcription",
@@ -27,7 +27,8 @@ export interface OverlayAction {
   source?: string;
   event?: string;
   hotkey?: string;
-  destination?: OverlayToastDestination | null;
+  /** Without a section the settings screen chooses. */
+  destination?: { kind: "settings"; section?: string } | null;
   action?: OverlayToastAction | null;
   diagnosticText?: string;
 }

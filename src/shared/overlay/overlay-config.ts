@@ -45,20 +45,18 @@ export function normalizeOverlayConfig(
   { minOpacity = OVERLAY_MIN_OPACITY, maxOpacity = OVERLAY_MAX_OPACITY } = {},
 ): OverlayConfig {
   const stored = isPlainRecord(cfg) ? cfg : {};
-  const previewMode = stored["liveTranscriptPreviewMode"];
+  const previewMode = stored.liveTranscriptPreviewMode;
   return {
-    size: normalizeOverlaySize(isPlainRecord(stored["size"]) ? stored["size"] : {}),
-    opacity: normalizeOpacity(stored["opacity"], minOpacity, maxOpacity),
-    excludeFromCapture: stored["excludeFromCapture"] === true,
-    idleQuickLineEnabled: stored["idleQuickLineEnabled"] !== false,
+    size: normalizeOverlaySize(isPlainRecord(stored.size) ? stored.size : {}),
+    opacity: normalizeOpacity(stored.opacity, minOpacity, maxOpacity),
+    excludeFromCapture: stored.excludeFromCapture === true,
+    idleQuickLineEnabled: stored.idleQuickLineEnabled !== false,
     idleQuickLineSnoozedUntilMs: normalizeOverlayIdleSnoozedUntilMs(
-      stored["idleQuickLineSnoozedUntilMs"],
+      stored.idleQuickLineSnoozedUntilMs,
     ),
     liveTranscriptPreviewMode:
       previewMode === "off" || previewMode === "full" ? previewMode : "compact",
-    liveTranscriptPreviewWidth: normalizeOverlayPreviewWidthMode(
-      stored["liveTranscriptPreviewWidth"],
-    ),
-    positionMode: stored["positionMode"] === "cursor-display" ? "cursor-display" : "fixed",
+    liveTranscriptPreviewWidth: normalizeOverlayPreviewWidthMode(stored.liveTranscriptPreviewWidth),
+    positionMode: stored.positionMode === "cursor-display" ? "cursor-display" : "fixed",
   };
 }

@@ -1,0 +1,152 @@
+import {
+  normalizeOverlayIdleSnoozedUntilMs,
+  type OverlayConfig,
+  type OverlayPositionMode,
+} from "../../shared/overlay/overlay-config.ts";
+import type {
+  OverlayHiddenPayload,
+  OverlayIndicatorPayload,
+  OverlayPayload,
+} from "../../shared/overlay/overlay-payload.ts";
+import {
+  createHiddenOverlaySession,
+  isOverlaySessionActive,
+  isOverlaySessionVisible,
+  normalizeOverlaySession,
+  type OverlayPhase,
+  type OverlaySession,
+} from "../../shared/overlay/overlay-session.ts";
+import type { OverlayToast } from "../../shared/overlay/overlay-toast.ts";
+
+export { OVERLAY_LIFECYCLE_TIMING } from "./overlay-lifecycle-timing.ts";
+export { normalizeOverlayIdleSnoozedUntilMs };
+export const normalizeIndicatorState = normalizeOverlaySession;
+
+export interface OverlayPayloadInput {
+  generation?: number;
+  sequence: number;
+  indicatorState: OverlaySession;
+  overlayToastState: OverlayToast | null;
+  overlayToastPaused: boolean;
+  toastRemainingMs: number;
+  idleQuickLineVisible: boolean;
+  idleHovered: boolean;
+  dictationShortcut: string;
+  nowMs?: number;
+}
+
+export function buildHiddenOverlayResetPayload(
+  sequence: number,
+  generation = 0,
+): OverlayPayload & OverlayHiddenPayload {
+  return createHiddenOverlaySession(sequence, generation) as OverlayPayload & OverlayHiddenPayload;
+}
+
+/** A toast first, then the idle mini bar, then what the engine wants to show. */
+export function buildOverlayPayload({
+  generation = 0,
+  sequence,
+  indicatorState,
+  overlayToastState,
+  overlayToastPaused,
+  toastRemainingMs,
+  idleQuickLineVisible,
+  idleHovered,
+  dictationShortcut,
+  nowMs = Date.now(),
+}: OverlayPayloadInput): OverlayPayload {
+  const stamp = { generation, sequence };
+  if (overlayToastState) {
+    const timing = {
+      durationMs: overlayToastState.durationMs,
+      remainingMs: Math.max(0, Math.round(toastRemainingMs) || 0),
+      paused: overlayToastPaused === true,
+      updatedAtMs: nowMs,
+    };
+    const overlay = { toast: { ...overlayToastState, timing } };
+    return { ...stamp, phase: "toast", mode: "none", text: "", overlay };
+  }
+  if (idleQuickLineVisible) {
+    const overlay = { idleHovered: idleHovered === true, dictationShortcut };
+    return { ...stamp, phase: "idle", mode: "none", text: "", overlay };
+  }
+  if (!isOverlaySessionActive(indicatorState)) {
+    return buildHiddenOverlayResetPayload(sequence, generation);
+  }
+  return { ...(indicatorState as OverlaySession & OverlayIndicatorPayload), ...stamp };
+}
+
+export function isOverlayIdleSnoozed(untilMs: unknown, nowMs = Date.now()): boolean {
+  return Number.isFinite(nowMs) && normalizeOverlayIdleSnoozedUntilMs(untilMs) > Math.round(nowMs);
+}
+
+/** 0 when there is nothing to snooze for. */
+export function getOverlayIdleSnoozeUntilMs(durationMs: number, nowMs = Date.now()): number {
+  if (!Number.isFinite(durationMs) || durationMs <= 0 || !Number.isFinite(nowMs)) return 0;
+  return Math.round(nowMs) + Math.round(durationMs);
+}
+
+export function shouldShowIdleQuickLine(input: {
+  overlayConfig: OverlayConfig;
+  overlayToastState: OverlayToast | null;
+  indicatorState: OverlaySession;
+}): boolean {
+  return (
+    input.overlayConfig.idleQuickLineEnabled &&
+    !isOverlayIdleSnoozed(input.overlayConfig.idleQuickLineSnoozedUntilMs) &&
+    !input.overlayToastState &&
+    !isOverlaySessionActive(input.indicatorState)
+  );
+}
+
+export function shouldOverlayWindowBeVisible(payload: unknown): boolean {
+  return isOverlaySessionVisible(normalizeOverlaySession(payload));
+}
+
+/** Only a state that is being processed has a status that may be replaced. */
+export function buildIndicatorStatusTextUpdate(
+  state: unknown,
+  statusText: unknown,
+): OverlaySession | null {
+  const session = normalizeOverlaySession(state);
+  const text = typeof statusText === "string" ? statusText.trim() : "";
+  if (session.phase !== "processing" || !text) return null;
+  return { ...session, text, overlay: { ...session.overlay, statusText: text } };
+}
+
+export type OverlayDisplayLeaseAction = "acquire" | "retain" | "release" | "none";
+
+/** A session, and the toasts that follow it, stay on the display where the session began. */
+export function getOverlayDisplayLeaseAction(input: {
+  positionMode: OverlayPositionMode;
+  phase: OverlayPhase;
+  hasActiveToast?: boolean;
+  hasPendingToast?: boolean;
+  hasLease?: boolean;
+}): OverlayDisplayLeaseAction {
+  const { positionMode, hasActiveToast = false, hasPendingToast = false, hasLease = false } = input;
+  const followsCursor = positionMode === "cursor-display";
+  const sessionActive = isOverlaySessionActive(input);
+  if (!hasLease) return followsCursor && sessionActive ? "acquire" : "none";
+  const isNeeded = sessionActive || hasActiveToast || hasPendingToast;
+  return followsCursor && isNeeded ? "retain" : "release";
+}
+
+export function createOverlayManualDragState() {
+  let active = false;
+  return {
+    begin() {
+      active = true;
+    },
+    /** Whether there was a drag to finish. */
+    finish() {
+      const wasActive = active;
+      active = false;
+      return wasActive;
+    },
+    isActive: () => active,
+    reset() {
+      active = false;
+    },
+  };
+}

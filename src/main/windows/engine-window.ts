@@ -1,0 +1,81 @@
+import { BrowserWindow } from "electron";
+import { markHotkeyEngineNotReady } from "../native/hotkey-event-bridge.ts";
+import { handleEngineVoiceInterruption } from "../overlay/overlay-indicator.ts";
+import { answerPagePermissions } from "./page-permissions.ts";
+import { getRendererSupervisor } from "./surface-recovery.ts";
+import {
+  attachDevRendererLoadRecovery,
+  lockToSurfacePage,
+  RENDERER_WEB_PREFERENCES,
+  relayPageConsole,
+  startLoadingSurfacePage,
+} from "./surface-window.ts";
+import { getLiveWindow, reportEngineReset, windowState } from "./window-state.ts";
+
+/** "killed" too: nothing else would bring the hidden page back. */
+const RELOADED_EXIT_REASONS: readonly string[] = [
+  "abnormal-exit",
+  "crashed",
+  "oom",
+  "integrity-failure",
+  "killed",
+];
+
+function resetEngine(reason: string): void {
+  markHotkeyEngineNotReady();
+  reportEngineReset(reason);
+}
+
+function recoverFromEngineFailures(window: BrowserWindow): void {
+  const supervisor = getRendererSupervisor("engine");
+  window.webContents.on("render-process-gone", (_event, details) => {
+    const reason = details?.reason || "unknown";
+    const resetReason = `render-process-gone:${reason}`;
+    console.error("[engine] process gone:", reason);
+    resetEngine(resetReason);
+    if (windowState.appQuitting) return;
+    handleEngineVoiceInterruption(resetReason);
+    if (RELOADED_EXIT_REASONS.includes(reason)) {
+      void supervisor.recover(resetReason, { forceReload: true });
+    }
+  });
+  window.webContents.on("unresponsive", () => {
+    console.error("[engine] engine window became unresponsive");
+    handleEngineVoiceInterruption("engine-unresponsive");
+    void supervisor.recover("engine-unresponsive");
+  });
+}
+
+/** The hidden window whose page holds the microphone and every voice request. */
+export function createEngineWindow(): BrowserWindow {
+  const existing = getLiveWindow("engine");
+  if (existing) return existing;
+
+  const window = new BrowserWindow({
+    width: 320,
+    height: 240,
+    show: false,
+    skipTaskbar: true,
+    focusable: false,
+    webPreferences: {
+      ...RENDERER_WEB_PREFERENCES,
+      backgroundThrottling: false,
+      // Nobody can click into this page, and its cue sounds must still play.
+      autoplayPolicy: "no-user-gesture-required",
+    },
+  });
+  windowState.windows.engine = window;
+  answerPagePermissions(window.webContents.session);
+  lockToSurfacePage(window, "engine");
+  window.webContents.on("did-start-loading", () => resetEngine("loading"));
+  relayPageConsole(window, "engine");
+  recoverFromEngineFailures(window);
+  window.on("closed", () => {
+    if (windowState.windows.engine === window) windowState.windows.engine = null;
+    resetEngine("closed");
+    if (!windowState.appQuitting) createEngineWindow();
+  });
+  attachDevRendererLoadRecovery(window, "engine");
+  startLoadingSurfacePage(window, "engine");
+  return window;
+}

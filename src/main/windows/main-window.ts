@@ -1,0 +1,160 @@
+import { BrowserWindow, type BrowserWindowConstructorOptions, nativeTheme } from "electron";
+import type { OverlayAction } from "../../shared/overlay/overlay-action.ts";
+import type { AppConfig, SettingsSectionId } from "../../shared/settings/app-config.ts";
+import { reassertOverlayIfActive } from "../overlay/overlay-placement.ts";
+import { attachEditableContextMenu } from "./editable-context-menu.ts";
+import { createMainWindowClosePolicy } from "./main-window-close-policy.ts";
+import {
+  keepMainWindowMaximized,
+  MAIN_WINDOW_MIN_HEIGHT,
+  MAIN_WINDOW_MIN_WIDTH,
+  resetOnboardingMode,
+} from "./main-window-onboarding.ts";
+import { createAppIconImage } from "./packaged-assets.ts";
+import {
+  attachDevRendererLoadRecovery,
+  lockToSurfacePage,
+  RENDERER_WEB_PREFERENCES,
+  recoverFromPageFailures,
+  relayPageConsole,
+  startLoadingSurfacePage,
+} from "./surface-window.ts";
+import { refreshTrayContextMenu, showTrayBalloon } from "./tray.ts";
+import { getLiveWindow, sendToSurface, windowState } from "./window-state.ts";
+
+const DEFAULT_WIDTH = 960;
+const DEFAULT_HEIGHT = 700;
+
+const CLOSE_TO_TRAY_NOTICE_TITLE = "Tovrin is still running";
+const CLOSE_TO_TRAY_NOTICE_MESSAGE =
+  "Use your hotkeys as usual. Open or quit Tovrin from the system tray.";
+
+const closePolicy = createMainWindowClosePolicy();
+
+export function markAppQuitting(): void {
+  windowState.appQuitting = true;
+  closePolicy.markAppQuitting();
+}
+
+function getTitleBarOverlay() {
+  return nativeTheme.shouldUseDarkColors
+    ? { color: "#141512", symbolColor: "#f2f0e8", height: 46 }
+    : { color: "#ffffff", symbolColor: "#0d0e0c", height: 46 };
+}
+
+export function getMainWindowTitleBarOptions(): BrowserWindowConstructorOptions {
+  if (process.platform !== "win32") return {};
+  return { titleBarStyle: "hidden", titleBarOverlay: getTitleBarOverlay() };
+}
+
+export function attachMainWindowTitleBar(window: BrowserWindow): void {
+  if (process.platform !== "win32") return;
+  window.removeMenu();
+  const followTheme = () => window.setTitleBarOverlay(getTitleBarOverlay());
+  nativeTheme.on("updated", followTheme);
+  window.on("closed", () => nativeTheme.off("updated", followTheme));
+}
+
+export const shouldShowMainWindowImmediately = (startHidden?: boolean) => startHidden !== true;
+export const getMainWindowReadyAction = (startHidden?: boolean) =>
+  startHidden === true ? "minimize" : "none";
+
+export function createMainWindow(
+  cfg?: AppConfig | null,
+  { startHidden = false }: { startHidden?: boolean } = {},
+): void {
+  const settings: Partial<AppConfig["app"]["window"]> = cfg?.app?.window ?? {};
+  const icon = createAppIconImage();
+  const window = new BrowserWindow({
+    width: settings.width || DEFAULT_WIDTH,
+    height: settings.height || DEFAULT_HEIGHT,
+    minWidth: MAIN_WINDOW_MIN_WIDTH,
+    minHeight: MAIN_WINDOW_MIN_HEIGHT,
+    backgroundColor: "#ffffff",
+    resizable: settings.resizable !== false,
+    alwaysOnTop: settings.alwaysOnTop === true,
+    show: shouldShowMainWindowImmediately(startHidden),
+    ...(icon ? { icon } : {}),
+    ...getMainWindowTitleBarOptions(),
+    webPreferences: { ...RENDERER_WEB_PREFERENCES },
+  });
+  windowState.windows.main = window;
+  lockToSurfacePage(window, "main");
+  attachMainWindowTitleBar(window);
+  attachEditableContextMenu(window);
+  attachDevRendererLoadRecovery(window, "main");
+  relayPageConsole(window, "renderer");
+  recoverFromPageFailures(window, "main", { tag: "renderer", hungName: "main window" });
+  followMainWindow(window);
+  keepMainWindowMaximized(window);
+  window.once("ready-to-show", () => {
+    if (getMainWindowReadyAction(startHidden) === "minimize") window.minimize();
+  });
+  startLoadingSurfacePage(window, "main");
+}
+
+function followMainWindow(window: BrowserWindow): void {
+  window.on("show", () => {
+    reassertOverlayIfActive();
+    refreshTrayContextMenu();
+  });
+  window.on("hide", refreshTrayContextMenu);
+  window.on("restore", reassertOverlayIfActive);
+  window.on("close", (event) => {
+    closePolicy.handleClose({
+      preventDefault: () => event.preventDefault(),
+      hideWindow: hideMainWindow,
+      showTrayNotice: () =>
+        showTrayBalloon({
+          title: CLOSE_TO_TRAY_NOTICE_TITLE,
+          content: CLOSE_TO_TRAY_NOTICE_MESSAGE,
+          noSound: true,
+        }),
+    });
+  });
+  window.on("closed", () => {
+    resetOnboardingMode();
+    windowState.windows.main = null;
+    refreshTrayContextMenu();
+  });
+}
+
+export function showMainWindow(): void {
+  const window = getLiveWindow("main");
+  if (!window) {
+    createMainWindow();
+    return;
+  }
+  if (!window.isVisible()) window.show();
+  if (window.isMinimized()) window.restore();
+  window.focus();
+  refreshTrayContextMenu();
+}
+
+export function hideMainWindow(): void {
+  const window = getLiveWindow("main");
+  if (!window) return;
+  window.hide();
+  refreshTrayContextMenu();
+}
+
+export function toggleMainWindow(): void {
+  if (getLiveWindow("main")?.isVisible()) hideMainWindow();
+  else showMainWindow();
+}
+
+/** Nothing waits for a page that is still loading: it then misses the request. */
+export function navigateMainWindowToSettings(
+  section?: SettingsSectionId | "",
+  source = "main",
+): boolean {
+  showMainWindow();
+  const action: OverlayAction = {
+    type: "toast_click",
+    destination: { kind: "settings", ...(section ? { section } : {}) },
+    action: { kind: "open_settings", label: "Open settings" },
+    source,
+    triggeredAtMs: Date.now(),
+  };
+  return sendToSurface("main", "overlay-action", action);
+}

@@ -1,0 +1,88 @@
+import type { RendererRecoveryResult } from "./renderer-recovery.ts";
+
+export interface RendererRecoveryOptions {
+  forceReload?: boolean;
+  healthOnly?: boolean;
+}
+
+export interface RendererSurfaceSupervisorOptions {
+  name: string;
+  recover: (reason: string, options: RendererRecoveryOptions) => Promise<RendererRecoveryResult>;
+  maxRecoveryCycles?: number;
+  circuitCooldownMs?: number;
+  isStableResult?: (result: RendererRecoveryResult) => boolean;
+  now?: () => number;
+}
+
+export type RendererSurfaceSupervisor = ReturnType<typeof createRendererSurfaceSupervisor>;
+
+/** One recovery at a time, and a pause after too many that brought nothing. */
+export function createRendererSurfaceSupervisor({
+  name,
+  recover,
+  maxRecoveryCycles = 3,
+  circuitCooldownMs = 10_000,
+  isStableResult = () => false,
+  now = Date.now,
+}: RendererSurfaceSupervisorOptions) {
+  if (typeof recover !== "function") throw new Error("recover must be a function");
+  let inFlight: Promise<RendererRecoveryResult> | null = null;
+  let recoveryCycles = 0;
+  let circuitOpenedAtMs = 0;
+
+  const isCircuitOpen = () =>
+    recoveryCycles >= maxRecoveryCycles && now() - circuitOpenedAtMs < circuitCooldownMs;
+  const markStable = () => {
+    recoveryCycles = 0;
+    circuitOpenedAtMs = 0;
+  };
+
+  const run = async (
+    reason: string,
+    options: RendererRecoveryOptions,
+  ): Promise<RendererRecoveryResult> => {
+    if (isCircuitOpen()) {
+      console.error("[renderer-supervisor] recovery circuit open", {
+        name,
+        reason,
+        recoveryCycles,
+      });
+      return null;
+    }
+    if (recoveryCycles >= maxRecoveryCycles) markStable();
+    recoveryCycles += 1;
+    if (recoveryCycles >= maxRecoveryCycles) circuitOpenedAtMs = now();
+    try {
+      const result = await recover(reason, options);
+      if (isStableResult(result)) markStable();
+      return result;
+    } catch (error) {
+      console.error("[renderer-supervisor] recovery failed", {
+        name,
+        reason,
+        recoveryCycles,
+        error: error instanceof Error ? error.message : String(error),
+      });
+      return null;
+    }
+  };
+
+  return {
+    recover(
+      reason: string,
+      options: RendererRecoveryOptions = {},
+    ): Promise<RendererRecoveryResult> {
+      inFlight ??= run(reason, options).finally(() => {
+        inFlight = null;
+      });
+      return inFlight;
+    },
+    markStable,
+    snapshot: () => ({
+      name,
+      recoveryCycles,
+      recovering: inFlight !== null,
+      circuitOpen: isCircuitOpen(),
+    }),
+  };
+}

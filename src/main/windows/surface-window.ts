@@ -1,0 +1,85 @@
+import path from "node:path";
+import { app, type BrowserWindow, type WebPreferences } from "electron";
+import { type RendererSurface, SURFACE_PAGES } from "../../shared/ipc/surface-pages.ts";
+import { getRendererSurfaceFromUrl } from "../ipc/registry.ts";
+import { attachRendererWindowSecurity } from "./renderer-page-loader.ts";
+import {
+  attachDevRendererLoadRecovery,
+  developmentOrigin,
+  getRendererSupervisor,
+  loadSurfacePage,
+  rendererDistDir,
+} from "./surface-recovery.ts";
+import { errorText } from "./window-state.ts";
+
+/** Isolation that every page of the application shares, bridge or no bridge. */
+export const ISOLATED_WEB_PREFERENCES: WebPreferences = Object.freeze({
+  contextIsolation: true,
+  nodeIntegration: false,
+  sandbox: true,
+  spellcheck: false,
+});
+
+export const RENDERER_WEB_PREFERENCES: WebPreferences = Object.freeze({
+  ...ISOLATED_WEB_PREFERENCES,
+  preload: path.join(app.getAppPath(), "src/preload/bridge.cjs"),
+});
+
+export function lockToSurfacePage(window: BrowserWindow, surface: RendererSurface): void {
+  attachRendererWindowSecurity(window, surface, {
+    rendererOrigin: developmentOrigin(),
+    rendererDistDir: rendererDistDir(),
+    isPackaged: app.isPackaged,
+    getRendererSurfaceFromUrl,
+  });
+}
+
+export function startLoadingSurfacePage(window: BrowserWindow, surface: RendererSurface): void {
+  loadSurfacePage(window, SURFACE_PAGES[surface]).catch((error) => {
+    console.error(`Failed to load ${surface.replace("-", " ")} renderer:`, errorText(error));
+  });
+}
+
+export { attachDevRendererLoadRecovery };
+
+/** Writes what the page logs into the controller's log, each line at its own level. */
+export function relayPageConsole(window: BrowserWindow, tag: string): void {
+  window.webContents.on("console-message", ({ level, message, sourceId, lineNumber }) => {
+    const write =
+      { debug: console.debug, info: console.info, warning: console.warn, error: console.error }[
+        level
+      ] ?? console.log;
+    write(`[${tag}] ${message} (${sourceId || "unknown"}:${lineNumber || 0})`);
+  });
+}
+
+const CRASH_REASONS: readonly string[] = ["abnormal-exit", "crashed", "oom", "integrity-failure"];
+
+export interface PageFailureOptions {
+  /** Stands before each log line. */
+  tag: string;
+  /** What the line about a hanging page calls it. */
+  hungName?: string;
+  onProcessGone?: (reason: string) => void;
+}
+
+/** Has the surface's supervisor bring the page back after a crash or a hang. */
+export function recoverFromPageFailures(
+  window: BrowserWindow,
+  surface: RendererSurface,
+  { tag, hungName = "renderer", onProcessGone }: PageFailureOptions,
+): void {
+  const supervisor = getRendererSupervisor(surface);
+  window.webContents.on("render-process-gone", (_event, details) => {
+    const reason = details?.reason || "unknown";
+    onProcessGone?.(reason);
+    console.error(`[${tag}] process gone:`, reason);
+    if (CRASH_REASONS.includes(reason)) {
+      void supervisor.recover(`render-process-gone:${reason}`, { forceReload: true });
+    }
+  });
+  window.webContents.on("unresponsive", () => {
+    console.error(`[${tag}] ${hungName} became unresponsive`);
+    void supervisor.recover("renderer-unresponsive");
+  });
+}

@@ -1,0 +1,102 @@
+import { app, Menu, type MenuItemConstructorOptions, nativeImage, Tray } from "electron";
+import type { AppConfig, SettingsSectionId } from "../../shared/settings/app-config.ts";
+import {
+  hideMainWindow,
+  navigateMainWindowToSettings,
+  showMainWindow,
+  toggleMainWindow,
+} from "./main-window.ts";
+import { APP_ICON_PATH, resolveAssetPath } from "./packaged-assets.ts";
+import { errorText, getLiveWindow, windowState } from "./window-state.ts";
+
+export interface TrayMenuOptions {
+  mainWindowVisible?: boolean;
+  onShow: () => void;
+  onHide: () => void;
+  onSettings?: (section?: SettingsSectionId) => void;
+  onQuit: () => void;
+}
+
+const SETTINGS_ENTRIES: readonly [label: string, section?: SettingsSectionId][] = [
+  ["Hotkeys…", "hotkeys"],
+  ["Microphone & mini bar…", "app"],
+  ["Dictation & language…", "transcription"],
+  ["Copilot…", "copilot"],
+  ["Meetings…", "meeting"],
+  ["All settings…"],
+];
+
+export function buildTrayMenuTemplate({
+  mainWindowVisible = false,
+  onShow,
+  onHide,
+  onSettings,
+  onQuit,
+}: TrayMenuOptions): MenuItemConstructorOptions[] {
+  return [
+    mainWindowVisible
+      ? { label: "Hide Tovrin", click: () => onHide() }
+      : { label: "Show Tovrin", click: () => onShow() },
+    { type: "separator" },
+    ...SETTINGS_ENTRIES.map(([label, section]) => ({ label, click: () => onSettings?.(section) })),
+    { type: "separator" },
+    { label: "Quit Tovrin", click: () => onQuit() },
+  ];
+}
+
+/** A menu takes a single "&" for the mark of an access key and swallows it. */
+const escapeAccessKey = (item: MenuItemConstructorOptions): MenuItemConstructorOptions =>
+  item.label ? { ...item, label: item.label.replaceAll("&", "&&") } : item;
+
+export function refreshTrayContextMenu(): void {
+  if (!windowState.tray) return;
+  const template = buildTrayMenuTemplate({
+    mainWindowVisible: getLiveWindow("main")?.isVisible() ?? false,
+    onShow: showMainWindow,
+    onHide: hideMainWindow,
+    onSettings: (section) => navigateMainWindowToSettings(section),
+    onQuit: () => app.quit(),
+  });
+  windowState.tray.setContextMenu(Menu.buildFromTemplate(template.map(escapeAccessKey)));
+}
+
+export function createTray(cfg?: AppConfig | null): void {
+  if (windowState.tray) return;
+  const iconPath = resolveAssetPath(APP_ICON_PATH);
+  if (!iconPath) {
+    console.warn("Tray icon not found. Tray disabled.");
+    return;
+  }
+  try {
+    const image = nativeImage.createFromPath(iconPath);
+    if (image.isEmpty()) {
+      console.warn("Tray icon could not be loaded. Tray disabled.");
+      return;
+    }
+    windowState.tray = new Tray(image);
+  } catch (error) {
+    console.warn("Tray icon failed to load. Tray disabled.", errorText(error));
+    return;
+  }
+  windowState.tray.setToolTip(String(cfg?.app?.name || "Tovrin"));
+  refreshTrayContextMenu();
+  windowState.tray.on("click", toggleMainWindow);
+}
+
+export function showTrayBalloon(options: {
+  title: string;
+  content: string;
+  noSound?: boolean;
+}): boolean {
+  const title = options.title.trim();
+  const content = options.content.trim();
+  // Only Windows has balloons.
+  if (!windowState.tray?.displayBalloon || !title || !content) return false;
+  try {
+    windowState.tray.displayBalloon({ title, content, noSound: options.noSound === true });
+    return true;
+  } catch (error) {
+    console.warn("Failed to display tray balloon:", errorText(error));
+    return false;
+  }
+}
