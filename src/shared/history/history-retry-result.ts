@@ -1,0 +1,73 @@
+import { getUserFacingError } from "../errors/user-facing-error.ts";
+import { bridge } from "../ipc/page-bridge.ts";
+import type { SelectedTextCapture } from "../native/selected-text-capture.ts";
+import type { HistoryEntryPayload, HistoryStatus } from "./history-entry-payload.ts";
+import type { HistoryListItem } from "./history-records.ts";
+
+// Apart from the retry itself, so that the main window can use it without loading the engine.
+
+/** The outcome of running a stored request again; its payload replaces the stored entry. */
+export interface HistoryRetryResult {
+  status: HistoryStatus;
+  historyPayload: HistoryEntryPayload;
+  copilotOutputType: "paste" | "display";
+  copilotPanelSeed: {
+    windowInfo: Record<string, unknown> | null;
+    screenshotDataUrl: string | null;
+    selectedTextCapture: SelectedTextCapture;
+  };
+  errorMessage: string;
+  warningMessage: string;
+}
+
+export interface HistoryRetryApplied {
+  itemId: number;
+  status: HistoryStatus;
+  errorMessage: string;
+  warningMessage: string;
+}
+
+export interface HistoryRetryStatus {
+  message: string;
+  isError: boolean;
+}
+
+type RetriedItem = Pick<HistoryListItem, "id" | "status" | "finalText">;
+
+/** Writes a retry's outcome over its entry, unless that would lose a good text to a failure. */
+export async function applyHistoryRetryResult(
+  item: RetriedItem,
+  result: HistoryRetryResult,
+): Promise<HistoryRetryApplied> {
+  const itemId = Number(item.id);
+  if (!Number.isFinite(itemId) || itemId <= 0) {
+    throw new Error("Retry is unavailable: invalid history item.");
+  }
+  const losesGoodText =
+    result.status === "error" && item.status !== "error" && !!item.finalText?.trim();
+  if (!losesGoodText) {
+    const answer = await bridge().updateHistoryEntry(itemId, result.historyPayload);
+    if (!answer.success) throw new Error(answer.error || "Failed to update history entry.");
+    if (!answer.updated) throw new Error("Failed to update history entry.");
+  }
+  const { status, errorMessage, warningMessage } = result;
+  return { itemId, status, errorMessage, warningMessage };
+}
+
+export function describeHistoryRetryResult({
+  status,
+  errorMessage,
+  warningMessage,
+}: Omit<HistoryRetryApplied, "itemId">): HistoryRetryStatus {
+  if (status === "error") {
+    const { title, message } = getUserFacingError(errorMessage || "Retry failed", {
+      operation: "history retry",
+    });
+    return { message: `${title}. ${message}`, isError: true };
+  }
+  if (status === "warning") {
+    const warning = warningMessage || "Used fallback output.";
+    return { message: `Retry completed with warning: ${warning}`, isError: false };
+  }
+  return { message: "Retry completed successfully.", isError: false };
+}

@@ -1,0 +1,63 @@
+import { bridge } from "../ipc/page-bridge.ts";
+import { RICH_MEDIA_VALUE_LIMITS } from "../ipc/value-limits.ts";
+import { setLastTranscriptionRequestId } from "../voice/dictation-panel.ts";
+import { showRuntimeToast } from "../voice/toasts.ts";
+import type { BinaryAttachment, HistoryEntryPayload } from "./history-entry-payload.ts";
+import { emitHistoryRequestsUpdated } from "./history-notices.ts";
+
+const TOAST_DURATION_MS = 3500;
+const TOAST_COOLDOWN_MS = 30_000;
+
+/** Saves a finished request. A failure is told once and changes nothing else. */
+export async function persistHistoryEntry(payload: HistoryEntryPayload): Promise<void> {
+  if (!bridge().saveHistoryEntry) return;
+  try {
+    const answer = await bridge().saveHistoryEntry(withoutOversizedMedia(payload));
+    if (!answer?.success) {
+      console.error("Failed to save history entry:", answer?.error || "Unknown error.");
+      warn("Failed to save this item to local history.", "history:save_failed");
+      return;
+    }
+  } catch (error) {
+    console.error("Failed to persist history entry.", messageOf(error));
+    warn("Failed to persist local history entry.", "history:persist_exception");
+    return;
+  }
+  setLastTranscriptionRequestId(payload.requestId);
+  emitHistoryRequestsUpdated();
+}
+
+export function persistHistoryEntryInBackground(payload: HistoryEntryPayload): void {
+  persistHistoryEntry(payload).catch((error) => {
+    console.error("Background history persistence failed.", messageOf(error));
+  });
+}
+
+/**
+ * A channel refuses the whole record over one attachment that is too large, and the uncompressed
+ * audio of a dictation reaches that size after some twelve minutes. Its text must not go with it.
+ */
+function withoutOversizedMedia(payload: HistoryEntryPayload): HistoryEntryPayload {
+  const fits = (attachment: BinaryAttachment | null) =>
+    (attachment?.bytes.byteLength ?? 0) <= RICH_MEDIA_VALUE_LIMITS.maxBinaryBytes;
+  return {
+    ...payload,
+    audio: fits(payload.audio) ? payload.audio : null,
+    screenshot: fits(payload.screenshot) ? payload.screenshot : null,
+  };
+}
+
+function warn(message: string, dedupeKey: string): void {
+  showRuntimeToast({
+    title: "History sync warning",
+    message,
+    variant: "warning",
+    durationMs: TOAST_DURATION_MS,
+    dedupeKey,
+    cooldownMs: TOAST_COOLDOWN_MS,
+  });
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
