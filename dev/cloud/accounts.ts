@@ -1,0 +1,131 @@
+import { createHash, randomUUID } from "node:crypto";
+import type { AccountProfile } from "../../src/shared/cloud/account.ts";
+import { type SessionProfile, SIGN_IN_CALLBACK } from "../../src/shared/cloud/protocol.ts";
+import type { Script } from "./scripted.ts";
+import { openToken, sealToken } from "./sealed-token.ts";
+
+type StoredPreferences = { version: number; updatedAt: string; preferences: unknown };
+
+const FIRST_PREFERENCES = {
+  userContext: { background: "", writingStyle: "" },
+  cleanupRules: {
+    replace: [],
+    fillerWords: [],
+    fillerSoundPatterns: [],
+    vocabularyHints: [],
+    otherInstructions: "",
+  },
+  output: { paste: true, clipboard: true },
+  routing: { transcription: { mode: "cloud" } },
+  modes: {
+    transcription: { transcription: { language: "en", languageHints: [] } },
+    translation: { targetLanguages: [] },
+  },
+};
+
+export function createAccounts(script: Script) {
+  const codes = new Map<string, { state: string; profile: SessionProfile }>();
+  const revoked = new Set<string>();
+  const preferences = new Map<string, StoredPreferences>();
+  const usedWords = new Map<string, number>();
+  let apiTokensValidFromMs = 0;
+
+  return {
+    issueCode(state: string, name: string, tier: string): string {
+      const userId = createHash("sha256").update(name).digest("hex").slice(0, 16);
+      const code = randomUUID();
+      codes.set(code, { state, profile: { userId, displayName: name, tier } });
+      return code;
+    },
+    redeemCode(code: string, state: string): string | null {
+      const issued = codes.get(code);
+      codes.delete(code);
+      return issued?.state === state ? sealToken("session", issued.profile) : null;
+    },
+    readSession(token: string): SessionProfile | null {
+      return revoked.has(token) ? null : openToken<SessionProfile>("session", token);
+    },
+    revokeSession: (token: string) => void revoked.add(token),
+
+    issueApiToken(profile: SessionProfile) {
+      const issuedAtMs = Date.now();
+      const expiresAtMs = issuedAtMs + script.apiTokenLifetimeMs;
+      const token = sealToken("api", { ...profile, issuedAtMs, expiresAtMs });
+      return { token, expiresAt: new Date(expiresAtMs).toISOString() };
+    },
+    readApiToken(token: string): SessionProfile | null {
+      type Claims = SessionProfile & { issuedAtMs: number; expiresAtMs: number };
+      const claims = openToken<Claims>("api", token);
+      if (!claims || claims.expiresAtMs <= Date.now()) return null;
+      return claims.issuedAtMs > apiTokensValidFromMs ? claims : null;
+    },
+    /** Every API token handed out so far stops working; sessions go on. */
+    revokeApiTokens: () => {
+      apiTokensValidFromMs = Date.now();
+    },
+
+    countWords: (userId: string, words: number) =>
+      void usedWords.set(userId, (usedWords.get(userId) ?? 0) + words),
+    profileOf(profile: SessionProfile): AccountProfile {
+      const isPro = profile.tier === "pro";
+      const now = new Date();
+      return {
+        tier: profile.tier,
+        entitlements: { meetingCloudAccess: isPro },
+        usage: {
+          cloudDictation: {
+            usedWords: usedWords.get(profile.userId) ?? 0,
+            limitWords: isPro ? null : 4000,
+          },
+          copilot: { usedUses: 0, limitUses: isPro ? null : 50 },
+          cloudMeetings: { usedSeconds: 0, limitSeconds: isPro ? 36_000 : 0 },
+        },
+        resetAt: new Date(Date.UTC(now.getUTCFullYear(), now.getUTCMonth() + 1)).toISOString(),
+        referral: {
+          shareUrl: `https://tovrin.example/join/${profile.userId}`,
+          joinedCount: 0,
+          qualifiedCount: 0,
+        },
+      };
+    },
+
+    preferencesOf(userId: string): StoredPreferences {
+      const updatedAt = new Date(0).toISOString();
+      return preferences.get(userId) ?? { version: 0, updatedAt, preferences: FIRST_PREFERENCES };
+    },
+    /** Null when another write came first. */
+    writePreferences(userId: string, expectedVersion: number | null, value: unknown) {
+      const { version } = this.preferencesOf(userId);
+      if (expectedVersion !== null && expectedVersion !== version) return null;
+      const updatedAt = new Date().toISOString();
+      const stored = { version: version + 1, updatedAt, preferences: value };
+      preferences.set(userId, stored);
+      return stored;
+    },
+  };
+}
+
+const escapeHtml = (text: string) =>
+  text.replace(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`);
+
+export function signInPage(state: string, callback: string): string {
+  const hidden = (name: string, value: string) =>
+    `<input type="hidden" name="${name}" value="${escapeHtml(value)}">`;
+  return `<!doctype html><html lang="en"><meta charset="utf-8"><title>Sign in to Tovrin</title>
+<style>body{font:16px system-ui;max-width:24rem;margin:20vh auto}button,input{font:inherit;margin:.3rem 0}</style>
+<h1>Sign in to Tovrin</h1>
+<form method="post">${hidden("state", state)}${hidden("callback", callback)}
+<label>Your name <input name="name" value="Robin Example" required></label><br>
+<button name="tier" value="free">Sign in</button>
+<button name="tier" value="pro">Sign in with Pro</button>
+<button name="tier" value="">Cancel</button>
+</form></html>`;
+}
+
+/** Null for any address but a listener on this machine. */
+export function callbackAddress(text: string): URL | null {
+  if (!URL.canParse(text)) return null;
+  const address = new URL(text);
+  const isLocal = address.protocol === "http:" && address.hostname === "127.0.0.1";
+  return isLocal && address.pathname === SIGN_IN_CALLBACK.path ? address : null;
+}

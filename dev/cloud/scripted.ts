@@ -1,0 +1,57 @@
+import type { OutputDelivery } from "../../src/shared/cloud/protocol.ts";
+
+/** What a test wants the next voice or text request to end with. What is left out happens for real. */
+export type ScriptedAnswer = {
+  transcript?: string;
+  content?: string;
+  delivery?: OutputDelivery;
+  /** Pieces to stream before the result. */
+  deltas?: string[];
+  /** After the stop message, or after the whole request arrived. */
+  delayMs?: number;
+  error?: { code: string; message: string; retryAt?: string };
+  /** Cut the connection after this many events. */
+  breakAfterEvents?: number;
+};
+
+export type ScriptedRefusal = {
+  /** A path as in "/v2/ai/audio". */
+  path: string;
+  status: number;
+  code?: string;
+  message?: string;
+  retryAt?: string;
+  /** How many requests it meets; one when left out. */
+  times?: number;
+};
+
+/** The service's behaviour, for tests to change while it runs. */
+export function createScript() {
+  const answers: ScriptedAnswer[] = [];
+  const refusals: (ScriptedRefusal & { times: number })[] = [];
+  return {
+    /** Accept everything and say nothing, on the socket and to uploads. */
+    silent: false,
+    transport: "realtime" as "realtime" | "batch",
+    uploadEncoding: "ogg_opus" as "ogg_opus" | "pcm_wav",
+    sampleRateHz: 16000 as 16000 | 24000,
+    sessionLifetimeMs: 15 * 60_000,
+    apiTokenLifetimeMs: 60 * 60_000,
+    refuseTaskChanges: false,
+    clientPolicy: null as { protocolVersion: number; minimumVersion: string } | null,
+
+    answerNext: (answer: ScriptedAnswer) => void answers.push(answer),
+    refuseNext: (refusal: ScriptedRefusal) =>
+      void refusals.push({ ...refusal, times: refusal.times ?? 1 }),
+
+    takeAnswer: (): ScriptedAnswer => answers.shift() ?? {},
+    takeRefusal(path: string): ScriptedRefusal | null {
+      const refusal = refusals.find((candidate) => candidate.path === path && candidate.times > 0);
+      if (!refusal) return null;
+      refusal.times -= 1;
+      return refusal;
+    },
+  };
+}
+
+export type Script = ReturnType<typeof createScript>;
