@@ -1,0 +1,118 @@
+import { screen } from "electron";
+import { isRecord } from "../../shared/ipc/value-limits.ts";
+import type { ActiveWindowInfo, WindowRectangle } from "../../shared/native/active-window-info.ts";
+import { execNativeContextReaderJson } from "./native-context-reader.ts";
+import { decodeBase64Utf8 } from "./output-polish.ts";
+
+export const ACTIVE_WINDOW_CACHE_MS = 200;
+const ACTIVE_WINDOW_FAILURE_LOG_INTERVAL_MS = 30_000;
+const ACTIVE_WINDOW_TIMEOUT_MS = 2000;
+
+export const EMPTY_ACTIVE_WINDOW: Readonly<ActiveWindowInfo> = Object.freeze({
+  title: "",
+  processName: "",
+  pid: null,
+  hwnd: null,
+  activeElement: null,
+  bounds: null,
+  clientBounds: null,
+  displayId: "",
+});
+
+let cached: { info: ActiveWindowInfo; expiresAtMs: number } | null = null;
+let readInFlight: Promise<ActiveWindowInfo> | null = null;
+let isDegraded = false;
+let lastWarningAtMs = 0;
+
+/** The window in front, or the empty record; never fails. Callers share the record: don't change it. */
+export function getActiveWindowInfo(options: { fresh?: boolean } = {}): Promise<ActiveWindowInfo> {
+  if (options.fresh === true) return readAndCacheActiveWindowInfo();
+  if (cached && Date.now() < cached.expiresAtMs) return Promise.resolve(cached.info);
+  readInFlight ??= readAndCacheActiveWindowInfo().finally(() => {
+    readInFlight = null;
+  });
+  return readInFlight;
+}
+
+export function hasActiveWindowIdentity(info: ActiveWindowInfo): boolean {
+  return Boolean(info.hwnd || info.title || info.processName) || Number.isFinite(info.pid);
+}
+
+async function readAndCacheActiveWindowInfo(): Promise<ActiveWindowInfo> {
+  try {
+    const info = await readActiveWindowInfo();
+    if (isDegraded) console.info("Active-window context capture recovered.");
+    isDegraded = false;
+    if (hasActiveWindowIdentity(info)) {
+      cached = { info, expiresAtMs: Date.now() + ACTIVE_WINDOW_CACHE_MS };
+    }
+    return info;
+  } catch (error) {
+    const now = Date.now();
+    if (!isDegraded || now - lastWarningAtMs >= ACTIVE_WINDOW_FAILURE_LOG_INTERVAL_MS) {
+      console.warn("Active-window context capture unavailable.", {
+        error: error instanceof Error ? error.message : String(error),
+      });
+      lastWarningAtMs = now;
+    }
+    isDegraded = true;
+    cached = null;
+    return { ...EMPTY_ACTIVE_WINDOW };
+  }
+}
+
+async function readActiveWindowInfo(): Promise<ActiveWindowInfo> {
+  if (process.platform !== "win32" && process.platform !== "darwin") {
+    return { ...EMPTY_ACTIVE_WINDOW };
+  }
+  const reply = await execNativeContextReaderJson(
+    "active_window",
+    {},
+    { timeoutMs: ACTIVE_WINDOW_TIMEOUT_MS },
+  );
+  return {
+    title: decodeBase64Utf8(reply.titleBase64),
+    processName: decodeBase64Utf8(reply.processNameBase64),
+    pid: typeof reply.pid === "number" && Number.isFinite(reply.pid) ? reply.pid : null,
+    hwnd: typeof reply.hwnd === "string" ? reply.hwnd.trim() || null : null,
+    activeElement: null,
+    ...placeOnDisplay(reply.bounds, reply.clientBounds),
+  };
+}
+
+function placeOnDisplay(
+  rawBounds: unknown,
+  rawClientBounds: unknown,
+): Pick<ActiveWindowInfo, "bounds" | "clientBounds" | "displayId"> {
+  const bounds = normalizeWindowBoundsToDip(rawBounds);
+  const clientBounds = normalizeWindowBoundsToDip(rawClientBounds);
+  if (!bounds) return { bounds, clientBounds, displayId: "" };
+  try {
+    const display = screen.getDisplayMatching(bounds);
+    return {
+      bounds: normalizeWindowBoundsToDip(bounds, display.scaleFactor),
+      clientBounds: normalizeWindowBoundsToDip(clientBounds, display.scaleFactor),
+      displayId: String(display.id ?? ""),
+    };
+  } catch {
+    return { bounds, clientBounds, displayId: "" };
+  }
+}
+
+export function normalizeWindowBoundsToDip(
+  rawBounds: unknown,
+  scaleFactor = 1,
+): WindowRectangle | null {
+  if (!isRecord(rawBounds)) return null;
+  const { x, y, width, height } = rawBounds;
+  if (!isFiniteNumber(x) || !isFiniteNumber(y)) return null;
+  if (!isFiniteNumber(width) || !isFiniteNumber(height) || width <= 0 || height <= 0) return null;
+  const scale = Number.isFinite(scaleFactor) && scaleFactor > 0 ? scaleFactor : 1;
+  // Rounding a small negative number gives -0; adding 0 makes it the ordinary one.
+  const toDip = (pixels: number) => Math.round(pixels / scale) + 0;
+  return { x: toDip(x), y: toDip(y), width: toDip(width), height: toDip(height) };
+}
+
+function isFiniteNumber(value: unknown): value is number {
+  return typeof value === "number" && Number.isFinite(value);
+}

@@ -1,0 +1,4 @@
+import { createNativeHotkeyRegistrar } from "./native-hotkey-registrar.ts";
+
+/** The controller's one hotkey registrar. */
+export const registerHotkey = createNativeHotkeyRegistrar();

@@ -1,0 +1,289 @@
+import type { ChildProcessWithoutNullStreams } from "node:child_process";
+import { EventEmitter } from "node:events";
+import { app } from "electron";
+import { isRecord } from "../../shared/ipc/value-limits.ts";
+import { resolveNativeBinaryPath } from "./native-binary-path.ts";
+import { type HelperExit, type LaunchProgram, launchProgram } from "./persistent-json-helper.ts";
+
+export const HEARTBEAT_TIMEOUT_MS = 15_000;
+export const MAX_RESTARTS = 8;
+const RESTART_DELAY_MS = 500;
+const WATCHDOG_PERIOD_MS = 1000;
+const MAX_LINE_BYTES = 4 * 1024 * 1024;
+const LINE_FEED = 0x0a;
+const CARRIAGE_RETURN = 0x0d;
+
+const IS_VERBOSE = process.env.TOVRIN_VERBOSE_HOTKEY_DIAGNOSTICS === "1";
+const DEFAULT_DIAGNOSTIC_EVENTS: readonly unknown[] = [
+  "registered_hotkeys",
+  "input_state_reset",
+  "stale_ctrl_removed",
+  "meta_hotkey_match_rejected_stale_ctrl",
+  "meta_hotkey_matched",
+  "keydown_suppressed",
+  "keyup_suppressed",
+  "meta_keyup_suppressed_for_cleanup",
+  "meta_cleanup_keyup_emit",
+];
+
+type ListenerLogger = Pick<Console, "info" | "warn">;
+type ListenerRecord = Record<string, unknown>;
+
+export type NativeGlobalKeyListenerOptions = {
+  logger?: ListenerLogger;
+  spawn?: LaunchProgram;
+  /** Empty: looked up again at each start. */
+  binaryPath?: string;
+};
+
+/**
+ * Keeps the key-listener program running: it starts it again after an exit, and kills and restarts
+ * it after a silence. Every start raises "ready", on which the chords have to be sent again.
+ */
+export class NativeGlobalKeyListener extends EventEmitter<{
+  ready: [];
+  keydown: [ListenerRecord];
+  keyup: [ListenerRecord];
+  heartbeat: [ListenerRecord];
+  error: [Error];
+  exit: [HelperExit];
+}> {
+  readonly #logger: ListenerLogger;
+  readonly #launch: LaunchProgram;
+  readonly #binaryPath: string;
+  readonly #brokenInputs = new WeakSet<ChildProcessWithoutNullStreams>();
+  #proc: ChildProcessWithoutNullStreams | null = null;
+  #stopping = false;
+  #restartTimer: NodeJS.Timeout | null = null;
+  #watchdog: NodeJS.Timeout | null = null;
+  #lastActivityAtMs = 0;
+  #restartCount = 0;
+  #nextCommandId = 1;
+
+  constructor(options: NativeGlobalKeyListenerOptions = {}) {
+    super();
+    this.#logger = options.logger ?? console;
+    this.#launch = options.spawn ?? launchProgram;
+    this.#binaryPath = options.binaryPath ?? "";
+  }
+
+  start(): void {
+    if (this.#proc) return;
+    this.#stopping = false;
+    this.#spawn();
+  }
+
+  stop(): void {
+    this.#stopping = true;
+    clearTimeout(this.#restartTimer ?? undefined);
+    this.#restartTimer = null;
+    this.#abandonProcess();
+  }
+
+  registerHotkeys(hotkeys: readonly { keys: readonly string[] }[]): boolean {
+    const chords = hotkeys.map(({ keys }) => keys.join("+")).filter(Boolean);
+    if (this.#send({ command: "register_hotkeys", id: this.#nextCommandId++, hotkeys })) {
+      this.#info("register_hotkeys", { pid: this.#pid(), hotkeys: chords });
+      return true;
+    }
+    this.#warn("register_failed", { reason: "process_unavailable", hotkeys: chords });
+    return false;
+  }
+
+  resetInputState(reason: string): boolean {
+    if (this.#send({ command: "reset_input_state", id: this.#nextCommandId++, reason })) {
+      this.#info("reset_input_state", { pid: this.#pid(), reason });
+      return true;
+    }
+    this.#warn("reset_input_state_failed", { reason: "process_unavailable", resetReason: reason });
+    return false;
+  }
+
+  #spawn(): void {
+    const binaryPath = this.#binaryPath || resolveNativeKeyListenerPath();
+    this.#lastActivityAtMs = Date.now();
+    const proc = this.#launch(binaryPath);
+    this.#proc = proc;
+    this.#info("spawned", { pid: this.#pid(), binaryPath, restartCount: this.#restartCount });
+
+    proc.stdout.on("data", this.#createLineReader(proc));
+    proc.stderr.on("data", (chunk: Buffer) => {
+      const text = chunk.toString().trim();
+      if (text) this.#logger.warn(`global-key-listener stderr: ${text}`);
+    });
+    proc.stdin.on("error", (error) => this.#handleInputFailure(proc, error));
+    proc.on("error", (error) => {
+      this.#warn("process_error", { pid: proc.pid ?? 0, message: error.message });
+      this.#raiseError(error);
+    });
+    proc.on("exit", (code, signal) => this.#handleExit(proc, code, signal));
+
+    this.#watchdog = setInterval(() => this.#checkActivity(), WATCHDOG_PERIOD_MS).unref();
+    this.emit("ready");
+  }
+
+  #handleExit(
+    proc: ChildProcessWithoutNullStreams,
+    code: number | null,
+    signal: NodeJS.Signals | null,
+  ): void {
+    const stopped = this.#stopping;
+    this.#warn("exit", { pid: proc.pid ?? 0, code, signal, stopped });
+    const wasCurrent = this.#proc === proc;
+    if (wasCurrent) this.#abandonProcess();
+    this.emit("exit", { code, signal, stopped });
+    if (wasCurrent) this.#scheduleRestart();
+  }
+
+  #checkActivity(): void {
+    const lastActivityAgeMs = Date.now() - this.#lastActivityAtMs;
+    if (lastActivityAgeMs <= HEARTBEAT_TIMEOUT_MS) return;
+    this.#warn("heartbeat_timeout", { pid: this.#pid(), lastActivityAgeMs });
+    this.#abandonProcess();
+    this.#scheduleRestart();
+  }
+
+  #handleInputFailure(
+    proc: ChildProcessWithoutNullStreams,
+    error: Error & { code?: unknown },
+  ): void {
+    if (this.#brokenInputs.has(proc)) return;
+    this.#brokenInputs.add(proc);
+    const current = this.#proc === proc;
+    this.#warn("stdin_error", {
+      pid: proc.pid ?? 0,
+      code: typeof error.code === "string" ? error.code : "",
+      message: error.message,
+      current,
+    });
+    if (!current) return;
+    this.#abandonProcess();
+    this.#scheduleRestart();
+  }
+
+  /** Nothing that the process still says or does counts from here on. */
+  #abandonProcess(): void {
+    clearInterval(this.#watchdog ?? undefined);
+    this.#watchdog = null;
+    const proc = this.#proc;
+    this.#proc = null;
+    if (proc && !proc.killed) proc.kill();
+  }
+
+  #scheduleRestart(): void {
+    if (this.#stopping || this.#restartTimer || this.#restartCount >= MAX_RESTARTS) return;
+    this.#restartCount += 1;
+    this.#info("restart_scheduled", {
+      restartCount: this.#restartCount,
+      delayMs: RESTART_DELAY_MS,
+    });
+    this.#restartTimer = setTimeout(() => {
+      this.#restartTimer = null;
+      try {
+        this.#spawn();
+      } catch (error) {
+        // The program is gone, after an update for example. Nobody waits for this start, and an
+        // error thrown out of a timer would end the controller.
+        this.#warn("restart_failed", { message: error instanceof Error ? error.message : "" });
+      }
+    }, RESTART_DELAY_MS).unref();
+  }
+
+  #createLineReader(proc: ChildProcessWithoutNullStreams): (chunk: Buffer) => void {
+    let unfinished: Buffer[] = [];
+    let unfinishedBytes = 0;
+    return (chunk) => {
+      let start = 0;
+      while (this.#proc === proc) {
+        const end = findLineEnd(chunk, start);
+        const part = chunk.subarray(start, end);
+        unfinished.push(part);
+        unfinishedBytes += part.length;
+        if (unfinishedBytes > MAX_LINE_BYTES) return this.stop();
+        if (end === chunk.length) return;
+        const line = Buffer.concat(unfinished).toString("utf8").trim();
+        unfinished = [];
+        unfinishedBytes = 0;
+        start = end + 1;
+        if (line) this.#handleLine(line);
+      }
+    };
+  }
+
+  #handleLine(line: string): void {
+    let message: unknown;
+    try {
+      message = JSON.parse(line);
+    } catch {
+      // Never the line itself: it may hold what the user is typing.
+      this.#logger.warn(`global-key-listener returned invalid JSON (${line.length} characters).`);
+      return;
+    }
+    this.#lastActivityAtMs = Date.now();
+    this.#restartCount = 0;
+    if (!isRecord(message)) return;
+    const { type } = message;
+    if (type === "keydown" || type === "keyup" || type === "heartbeat") this.emit(type, message);
+    else if (type === "diagnostic") this.#logDiagnostic(message);
+    else if (type === "error") {
+      const text = typeof message.message === "string" ? message.message : "";
+      this.#raiseError(new Error(text || "global-key-listener error"));
+    }
+  }
+
+  #logDiagnostic({ event, details }: ListenerRecord): void {
+    if (!IS_VERBOSE && !DEFAULT_DIAGNOSTIC_EVENTS.includes(event)) return;
+    this.#info("native_diagnostic", {
+      pid: this.#pid(),
+      event: typeof event === "string" ? event : "",
+      ...(isRecord(details) ? details : {}),
+    });
+  }
+
+  #raiseError(error: Error): void {
+    if (this.listenerCount("error") > 0) this.emit("error", error);
+  }
+
+  #send(command: ListenerRecord): boolean {
+    const proc = this.#proc;
+    if (!proc?.stdin.writable) return false;
+    try {
+      proc.stdin.write(`${JSON.stringify(command)}\n`, (error) => {
+        if (error) this.#handleInputFailure(proc, error);
+      });
+      return true;
+    } catch (error) {
+      this.#handleInputFailure(proc, error instanceof Error ? error : new Error(String(error)));
+      return false;
+    }
+  }
+
+  #pid(): number {
+    return this.#proc?.pid ?? 0;
+  }
+
+  #info(stage: string, fields: ListenerRecord): void {
+    this.#logger.info(`[global-key-listener] ${JSON.stringify({ stage, ...fields })}`);
+  }
+
+  #warn(stage: string, fields: ListenerRecord): void {
+    this.#logger.warn(`[global-key-listener] ${JSON.stringify({ stage, ...fields })}`);
+  }
+}
+
+export function createNativeGlobalKeyListener(
+  options: NativeGlobalKeyListenerOptions = {},
+): NativeGlobalKeyListener {
+  return new NativeGlobalKeyListener(options);
+}
+
+export function resolveNativeKeyListenerPath(): string {
+  return resolveNativeBinaryPath("global-key-listener", { isPackaged: app.isPackaged });
+}
+
+/** The place of the next line feed or carriage return, or the chunk's length. */
+function findLineEnd(chunk: Buffer, start: number): number {
+  let end = start;
+  while (end < chunk.length && chunk[end] !== LINE_FEED && chunk[end] !== CARRIAGE_RETURN) end += 1;
+  return end;
+}

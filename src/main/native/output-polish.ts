@@ -1,0 +1,128 @@
+import { isRecord } from "../../shared/ipc/value-limits.ts";
+import type { CursorContext } from "./native-context-reader.ts";
+
+export type OutputPolishDecision =
+  | "capitalize_first_word"
+  | "lowercase_first_word"
+  | "append_period"
+  | "leading_space"
+  | "trailing_space";
+
+export type OutputPolishResult = { text: string; decisions: OutputPolishDecision[] };
+
+const ENDS_SENTENCE = /[.!?][)"'\]}\u201d\u2019]*$/u;
+const CONTINUES_SENTENCE = /[\p{L}\p{N}),;:\]}"'\u2013\u2014-]$/u;
+const BINDS_LEFT = /^[,.;:!?)}\]>]/;
+const WORD_PREFIX = /^\s*["'([{\u201c\u2018]*/;
+
+const STRUCTURED_OR_CODE_LIKE = [
+  /`/,
+  /\b(?:https?:\/\/|www\.)/i,
+  /(?:^|\s)(?:[A-Za-z]:\\|~\/|\.{1,2}\/)/,
+  /\b[\w.-]+\.(?:js|jsx|ts|tsx|json|md|py|rs|go|java|kt|swift|css|html|yml|yaml|toml|xml)\b/i,
+  /^\s{0,3}(?:#{1,6}|[-*+]|\d+[.)])\s/m,
+  /[{}<>]/,
+  /\b(?:const|let|var|function|return|class|import|export)\b/,
+  /[A-Za-z_$][\w$]*\s*[(=]/,
+  /[A-Za-z_$][\w$]*\.[A-Za-z_$]/,
+];
+
+/**
+ * Fits dictated text to the text around the caret: the case of its first letter, a period at its
+ * end, spaces at its edges. Nothing else changes, and what looks like code keeps its letters.
+ */
+export function applyCursorContextOutputPolish(
+  text: unknown,
+  context: CursorContext | null | undefined,
+): OutputPolishResult {
+  let polished = String(text ?? "");
+  const decisions: OutputPolishDecision[] = [];
+  if (!polished) return { text: polished, decisions };
+  if (!isRecord(context) || context.success === false || context.status !== "ok") {
+    throw unusableContext(context);
+  }
+  const before = decodeBase64Utf8(context.beforeTextBase64);
+  const after = decodeBase64Utf8(context.afterTextBase64);
+
+  const apply = (decision: OutputPolishDecision, changed: string) => {
+    if (changed === polished) return;
+    polished = changed;
+    decisions.push(decision);
+  };
+  if (endsSentence(before)) apply("capitalize_first_word", capitalizeFirstWord(polished));
+  else if (isMidSentence(before)) apply("lowercase_first_word", lowercaseFirstWord(polished));
+  if (shouldAppendPeriod(polished, before, after)) apply("append_period", `${polished}.`);
+  if (shouldAddLeadingSpace(before, polished)) apply("leading_space", ` ${polished}`);
+  if (shouldAddTrailingSpace(polished, after)) apply("trailing_space", `${polished} `);
+  return { text: polished, decisions };
+}
+
+export function decodeBase64Utf8(value: unknown): string {
+  return typeof value === "string" ? Buffer.from(value.trim(), "base64").toString("utf8") : "";
+}
+
+export function shouldAppendPeriod(text: string, before: string, after: string): boolean {
+  const trimmed = text.trim();
+  return (
+    /[\p{L}\p{N})"'\]}\u201d\u2019]$/u.test(trimmed) &&
+    !ENDS_SENTENCE.test(trimmed) &&
+    !isStructuredOrCodeLikeText(trimmed) &&
+    /^(?:[A-Z]|["'\u201c\u2018]?[a-z])/.test(trimmed) &&
+    !isMidSentence(before) &&
+    !BINDS_LEFT.test(after.trimStart()) &&
+    /^(?:\s|$)/.test(after) &&
+    (trimmed.length >= 20 || countWords(trimmed) >= 4)
+  );
+}
+
+export function shouldAddLeadingSpace(before: string, text: string): boolean {
+  if (!before || !text || /\s$/.test(before) || BINDS_LEFT.test(text)) return false;
+  if (/[([{<"'`\u201c\u2018]$/.test(before)) return false;
+  return (
+    /[\p{L}\p{N}),.;:!?\]}\u201d\u2019]$/u.test(before) && /^[\p{L}\p{N}"'\u201c\u2018]/u.test(text)
+  );
+}
+
+export function shouldAddTrailingSpace(text: string, after: string): boolean {
+  if (!text || /\s$/.test(text)) return false;
+  return !after || /^[\p{L}\p{N}]/u.test(after);
+}
+
+function endsSentence(before: string): boolean {
+  const trimmed = before.trimEnd();
+  return !trimmed || ENDS_SENTENCE.test(trimmed);
+}
+
+function isMidSentence(before: string): boolean {
+  return !endsSentence(before) && CONTINUES_SENTENCE.test(before.trimEnd());
+}
+
+function isStructuredOrCodeLikeText(text: string): boolean {
+  return STRUCTURED_OR_CODE_LIKE.some((pattern) => pattern.test(text));
+}
+
+function capitalizeFirstWord(text: string): string {
+  const start = WORD_PREFIX.exec(text)?.[0].length ?? 0;
+  if (!/[a-z]/.test(text.charAt(start)) || isStructuredOrCodeLikeText(text)) return text;
+  return text.slice(0, start) + text.charAt(start).toUpperCase() + text.slice(start + 1);
+}
+
+function lowercaseFirstWord(text: string): string {
+  const start = WORD_PREFIX.exec(text)?.[0].length ?? 0;
+  const word = /^[A-Za-z][A-Za-z']*/.exec(text.slice(start))?.[0] ?? "";
+  // One capital and small letters after it: NASA, McDonald, iPhone and I keep their case.
+  if (word === "I" || !/^[A-Z][a-z']*$/.test(word) || isStructuredOrCodeLikeText(text)) return text;
+  return text.slice(0, start) + text.charAt(start).toLowerCase() + text.slice(start + 1);
+}
+
+function countWords(text: string): number {
+  return text.match(/\b[\p{L}\p{N}][\p{L}\p{N}'-]*\b/gu)?.length ?? 0;
+}
+
+function unusableContext(context: CursorContext | null | undefined): Error {
+  const detail = typeof context?.error === "string" ? context.error.trim() : "";
+  return Object.assign(
+    new Error(`Cannot polish dictation insertion: ${detail || "Cursor context is unavailable."}`),
+    { code: "CURSOR_CONTEXT_UNAVAILABLE", contextResult: context ?? null },
+  );
+}
