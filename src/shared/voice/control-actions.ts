@@ -74,8 +74,8 @@ export interface ControlledVoiceSession {
 
 export type TranscriptionControlActions = ReturnType<typeof createTranscriptionControlActions>;
 
-async function ensureAuthenticatedForRecording(): Promise<boolean> {
-  if (state.authState.isAuthenticated) return true;
+/** The engine may not have heard yet that somebody signed in. */
+async function askWhetherSignedIn(): Promise<boolean> {
   try {
     const authState = await bridge().getAuthState();
     if (isRecord(authState)) state.authState = authState;
@@ -220,6 +220,7 @@ export function createTranscriptionControlActions({
     if (isAlreadyStopping && intent !== "cancel") return true;
     recordingLifecycle.setStopIntent(intent);
     if (isAlreadyStopping) {
+      recordingLifecycle.abort();
       showStopping(intent);
       return true;
     }
@@ -265,9 +266,10 @@ export function createTranscriptionControlActions({
   }
 
   function handleStartFailure(error: unknown, controller: AbortController): void {
+    // Whoever took the lifecycle away has cleaned up, and a new start may own everything by now.
+    if (!recordingLifecycle.isCurrentController(controller)) return;
     if (controller.signal.aborted) {
-      // Whoever cancelled has cleaned up already, and a new start may own everything by now.
-      if (recordingLifecycle.isCurrentController(controller)) resetRejectedStartState("");
+      resetRejectedStartState("");
       return;
     }
     const failure = normalizeVoiceSessionStartupError(error);
@@ -298,6 +300,7 @@ export function createTranscriptionControlActions({
     try {
       if (task) state.currentMode = task;
       state.pendingStopTriggerContext = null;
+      state.pendingStopRequestedAtMs = null;
       state.activeRecordingTriggerContext = trigger;
       state.overlayRecordingLatched = isLatchTriggerContext(trigger);
       state.overlayLatchCuePlayed = false;
@@ -334,7 +337,7 @@ export function createTranscriptionControlActions({
     options: StartOptions = {},
   ): Promise<void> {
     if (state.isProcessing) return;
-    if (!state.authState.isAuthenticated && !(await ensureAuthenticatedForRecording())) {
+    if (!state.authState.isAuthenticated && !(await askWhetherSignedIn())) {
       if (!state.isRecording) resetRejectedStartState(SIGN_IN_MESSAGE);
       showSignInRequired();
       return;
