@@ -10,6 +10,8 @@ import type { VoiceCapabilitySnapshot } from "../../shared/voice-capability/voic
 import type { AppUpdater } from "../cloud/app-updater.ts";
 import type { HistoryStore } from "../history/history-store.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
+import type { PreferencesPulled } from "../settings/live-settings.ts";
+import type { ModelWarmupRequest } from "./controller-state.ts";
 
 export type CloudAuthFreshnessOptions = { maxWaitMs?: number; minRemainingMs?: number };
 
@@ -63,10 +65,11 @@ export type IpcHandlerContext = {
   onRendererStartupMilestone: (stage: string, details: { rendererElapsedMs?: number }) => void;
 
   /**
-   * Resolves once the live settings hold the account's own preferences. Until the first pull they
-   * hold defaults, and a save would put those over the account's lists on every computer.
+   * Until the first pull the live settings hold defaults in place of the account's preferences. A
+   * save would put those over the account's own lists on every computer, so it asks here first.
    */
-  ensureSharedPreferencesPulled?: () => Promise<void>;
+  ensureSharedPreferencesPulled?: () => Promise<PreferencesPulled>;
+  scheduleLocalModelWarmup?: (request: ModelWarmupRequest) => void;
 
   ipcRegistry?: IpcRegistry;
   voiceCapabilityService?: {

@@ -18,6 +18,7 @@ import {
   MAX_VOCABULARY_HINTS,
 } from "./cleanup-rules.ts";
 import { DEFAULT_APPLICATION_NAME, DEFAULT_CONFIG } from "./config-defaults.ts";
+import { fieldsOf } from "./fields-of.ts";
 import { normalizeWhisperLanguageHints, sanitizeWhisperLanguage } from "./languages.ts";
 import {
   sanitizeLocalCleanupModel,
@@ -30,12 +31,6 @@ import { simplemerge } from "./simplemerge.ts";
 export const USER_CONTEXT_FIELD_MAX = 2000;
 const REPLACE_RULE_TEXT_MAX = 300;
 const REPLACE_RULE_FLAGS_MAX = 8;
-
-type Fields = Record<string, unknown>;
-
-function fieldsOf(value: unknown): Fields {
-  return isRecord(value) ? value : {};
-}
 
 function choice<T extends string>(value: unknown, choices: readonly T[], fallback: T): T {
   return choices.find((known) => known === value) ?? fallback;

@@ -1,4 +1,4 @@
-import { isRecord } from "../ipc/value-limits.ts";
+import { fieldsOf } from "./fields-of.ts";
 
 export const LOCAL_DICTATION_MODEL_IDS = Object.freeze({
   english: "tovrin-asr-english",
@@ -22,8 +22,8 @@ export function sanitizeLocalTranscriptionModel(value: unknown): LocalDictationM
 }
 
 export function getLocalTranscriptionConfig(config: unknown): { model: LocalDictationModelId } {
-  const section = isRecord(config) ? config.localTranscription : undefined;
-  return { model: sanitizeLocalTranscriptionModel(isRecord(section) ? section.model : "") };
+  const { model } = fieldsOf(fieldsOf(config).localTranscription);
+  return { model: sanitizeLocalTranscriptionModel(model) };
 }
 
 export function sanitizeLocalCleanupModel(value: unknown): typeof LOCAL_CLEANUP_MODEL_ID {

@@ -1,6 +1,7 @@
-import { isRecord } from "../ipc/value-limits.ts";
 import type { AppConfig, SharedPreferences } from "./app-config.ts";
+import { DEFAULT_CONFIG } from "./config-defaults.ts";
 import { normalizeConfig } from "./config-normalize.ts";
+import { fieldsOf } from "./fields-of.ts";
 import { simplemerge } from "./simplemerge.ts";
 
 export function getSharedPreferencesFromConfig(config: unknown): SharedPreferences {
@@ -14,23 +15,22 @@ export function getSharedPreferencesFromConfig(config: unknown): SharedPreferenc
   };
 }
 
-function recordAt(value: unknown, ...keys: string[]): Record<string, unknown> {
-  let found = value;
-  for (const key of keys) found = isRecord(found) ? found[key] : undefined;
-  return isRecord(found) ? found : {};
-}
-
 /** `shared` may be what a service sent: only the shared sections of it are read. */
 export function applySharedPreferencesToConfig(config: unknown, shared: unknown): AppConfig {
+  const { userContext, cleanupRules, output, routing, modes } = fieldsOf(shared);
+  const { transcription } = fieldsOf(fieldsOf(modes).transcription);
   const patch = {
-    userContext: recordAt(shared, "userContext"),
-    cleanupRules: recordAt(shared, "cleanupRules"),
-    output: recordAt(shared, "output"),
-    routing: recordAt(shared, "routing"),
-    modes: {
-      transcription: { transcription: recordAt(shared, "modes", "transcription", "transcription") },
-    },
+    userContext: fieldsOf(userContext),
+    cleanupRules: fieldsOf(cleanupRules),
+    output: fieldsOf(output),
+    routing: fieldsOf(routing),
+    modes: { transcription: { transcription: fieldsOf(transcription) } },
   };
   const merged = simplemerge(normalizeConfig(config), patch);
   return normalizeConfig(merged);
+}
+
+/** What the settings hold until the account's own values have been pulled. */
+export function resetSharedPreferences(config: AppConfig): AppConfig {
+  return applySharedPreferencesToConfig(config, getSharedPreferencesFromConfig(DEFAULT_CONFIG));
 }

@@ -5,7 +5,7 @@ import type { DeepPartial } from "./app-config.ts";
  * Lays `override` over `base` into a new tree. Records merge key by key and keep the order of
  * `base`; everything else, lists and null included, replaces what was there.
  */
-export function simplemerge<T>(base: T, override: DeepPartial<T>): T;
+export function simplemerge<T>(base: T, override: DeepPartial<NoInfer<T>>): T;
 export function simplemerge(base: unknown, override: unknown): unknown;
 export function simplemerge(base: unknown, override: unknown): unknown {
   if (Array.isArray(override)) return override.map((item) => simplemerge(undefined, item));

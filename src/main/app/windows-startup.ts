@@ -1,0 +1,19 @@
+import { app } from "electron";
+import type { AppConfig } from "../../shared/settings/app-config.ts";
+
+/** Windows does not tell a program that it was opened at login, so the login item says it. */
+const OPENED_AT_LOGIN = "--opened-at-login";
+
+/** Only Windows keeps a login item for the application. */
+export function applyWindowsStartupSettings(config: AppConfig): void {
+  if (process.platform !== "win32") return;
+  app.setLoginItemSettings({
+    openAtLogin: config.app.startup.launchAtLogin,
+    args: [OPENED_AT_LOGIN],
+  });
+}
+
+export function shouldStartMinimizedAtLaunch(config: AppConfig): boolean {
+  if (process.platform !== "win32") return false;
+  return process.argv.includes(OPENED_AT_LOGIN) && config.app.startup.startMinimized;
+}

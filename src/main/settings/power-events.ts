@@ -1,0 +1,90 @@
+import type { AppConfig } from "../../shared/settings/app-config.ts";
+import type { PowerEventPayload, PowerEventType } from "../../shared/voice/voice-types.ts";
+import type { ControllerState } from "../app/controller-state.ts";
+import { registerHotkey } from "../native/hotkeys.ts";
+import {
+  getEngineWindow,
+  getPanelWindow,
+  positionOverlayWindow,
+  reassertOverlayAfterWake,
+  recoverRendererWindowsAfterWake,
+  refreshOverlayState,
+} from "../windows/window-manager.ts";
+import type { LiveSettings } from "./live-settings.ts";
+
+type WakeType = Exclude<PowerEventType, "suspend">;
+
+export type PowerEventsOptions = {
+  /** Never rejects. */
+  rewarmAfterWake?: (config: AppConfig, reason: string) => Promise<unknown>;
+};
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
+export function createPowerEvents(
+  state: ControllerState,
+  liveSettings: Pick<LiveSettings, "syncSharedPreferencesAfterAuth">,
+  { rewarmAfterWake }: PowerEventsOptions = {},
+) {
+  function sendPowerEvent(type: PowerEventType, extra: Partial<PowerEventPayload> = {}): void {
+    const payload: PowerEventPayload = { type, triggeredAtMs: Date.now(), ...extra };
+    for (const window of [getEngineWindow(), getPanelWindow()]) {
+      state.ipcRegistry?.send(window, "power-event", payload);
+    }
+  }
+
+  /** Runs once for a recovery, also when several wake events share it. */
+  function onRecoveryStart(type: WakeType): void {
+    registerHotkey.resetInputState(`wake-recovery:${type}`);
+    if (state.configState) void rewarmAfterWake?.(state.configState.config, `wake-${type}`);
+  }
+
+  async function recoverWindows(type: WakeType): Promise<number> {
+    try {
+      return await recoverRendererWindowsAfterWake(type, { onStart: () => onRecoveryStart(type) });
+    } catch (error) {
+      console.warn("Wake renderer recovery failed:", messageOf(error));
+      return 0;
+    }
+  }
+
+  async function handleWakePowerEvent(type: WakeType): Promise<void> {
+    const reloaded = await recoverWindows(type);
+    positionOverlayWindow();
+    refreshOverlayState();
+    reassertOverlayAfterWake();
+    sendPowerEvent(type, { wakeRecoveryCompleted: true });
+    if (reloaded > 0) {
+      console.warn(`Wake renderer recovery reloaded ${reloaded} window(s) after ${type}.`);
+    }
+  }
+
+  async function refreshAccountAfterWake(label: string, pullPreferences: boolean): Promise<void> {
+    try {
+      if (!state.authManager) return;
+      await state.authManager.refreshIfNeeded({ force: false });
+      if (pullPreferences) await liveSettings.syncSharedPreferencesAfterAuth();
+    } catch (error) {
+      console.info(`${label} auth refresh skipped:`, messageOf(error));
+    }
+  }
+
+  return {
+    sendPowerEvent,
+    handleWakePowerEvent,
+    handleSuspend(): void {
+      sendPowerEvent("suspend");
+    },
+    handleResume(): void {
+      void handleWakePowerEvent("resume");
+      state.appUpdater?.handleResume();
+      void refreshAccountAfterWake("Resume", true);
+    },
+    handleUnlockScreen(): void {
+      void handleWakePowerEvent("unlock-screen");
+      void refreshAccountAfterWake("Unlock", false);
+    },
+  };
+}

@@ -1,0 +1,253 @@
+import type { OperationFailure } from "../../shared/ipc/operation-result.ts";
+import type {
+  AppConfig,
+  CleanupRules,
+  DeepPartial,
+  HotkeySettings,
+  SettingsSectionId,
+} from "../../shared/settings/app-config.ts";
+import { normalizeVocabularyHints } from "../../shared/settings/cleanup-rules.ts";
+import {
+  normalizeCleanupRules,
+  normalizeConfig,
+  normalizeUserContext,
+} from "../../shared/settings/config-normalize.ts";
+import { fieldsOf } from "../../shared/settings/fields-of.ts";
+import { validateHotkeySettings } from "../../shared/settings/hotkey-grammar.ts";
+import { getEffectiveOverlayImproveWritingEnabled } from "../../shared/settings/improve-writing.ts";
+import { simplemerge } from "../../shared/settings/simplemerge.ts";
+import { denyFeature, getAuthState, hasEntitlement } from "../account/cloud-auth.ts";
+import type { IpcHandlerContext } from "../app/handler-context.ts";
+import { applyNativeTheme } from "../app/theme.ts";
+import { applyWindowsStartupSettings } from "../app/windows-startup.ts";
+import type { IpcRegistry } from "../ipc/registry.ts";
+import { registerHotkey } from "../native/hotkeys.ts";
+import {
+  applyOverlayConfig,
+  getEngineWindow,
+  resetBacktickToggleState,
+  resetQuickRecordingCancelState,
+  setOverlayImproveEnabled,
+  syncBacktickToggleHotkey,
+  syncQuickRecordingCancelHotkey,
+} from "../windows/window-manager.ts";
+import { persistConfigWithSharedSync, persistLocalConfig } from "./persist-settings.ts";
+import { buildAllSettingsResetPatch, buildSectionResetPatch } from "./settings-reset.ts";
+
+const SIGN_IN = "Sign in to use this app.";
+const SIGN_IN_FOR_CONTEXT = "Sign in to use cloud user preferences.";
+
+/** A failure is an answer too: the page shows its text. */
+async function answer<Reply>(
+  save: () => Reply | Promise<Reply>,
+): Promise<Reply | OperationFailure> {
+  try {
+    return await save();
+  } catch (error) {
+    return { success: false, error: error instanceof Error ? error.message : String(error) };
+  }
+}
+
+function applyOverlay(saved: AppConfig): void {
+  applyOverlayConfig(saved.app.overlay, saved.app.baseAssistantHotkey);
+}
+
+function applyImproveWriting(saved: AppConfig): void {
+  setOverlayImproveEnabled(getEffectiveOverlayImproveWritingEnabled(saved));
+}
+
+function restartHotkeys(saved: AppConfig): void {
+  resetQuickRecordingCancelState();
+  resetBacktickToggleState();
+  registerHotkey(saved, getEngineWindow);
+  syncQuickRecordingCancelHotkey();
+  syncBacktickToggleHotkey();
+}
+
+async function saveConfigPatch(ctx: IpcHandlerContext, patch: DeepPartial<AppConfig>) {
+  const live = ctx.getConfig();
+  const routing = fieldsOf(patch.routing);
+  const { mode } = fieldsOf(routing.transcription);
+  const asksForCloud = (Boolean(mode) && mode !== "local") || Boolean(routing.llm);
+  if (asksForCloud && !hasEntitlement(ctx, "cloudAccess")) return denyFeature(SIGN_IN);
+
+  const turnsIdleLineOn =
+    patch.app?.overlay?.idleQuickLineEnabled === true && !live.app.overlay.idleQuickLineEnabled;
+  const next = simplemerge(
+    simplemerge(live, patch),
+    turnsIdleLineOn ? { app: { overlay: { idleQuickLineSnoozedUntilMs: 0 } } } : {},
+  );
+  const { saved } = await persistConfigWithSharedSync(ctx, next);
+  applyNativeTheme(saved);
+  applyOverlay(saved);
+  applyWindowsStartupSettings(saved);
+  ctx.publishVoiceCapability?.();
+  return { success: true, config: saved } as const;
+}
+
+async function saveUserContext(ctx: IpcHandlerContext, profile: unknown) {
+  const next = { ...ctx.getConfig(), userContext: normalizeUserContext(profile) };
+  const { saved, cloudSync } = await persistConfigWithSharedSync(ctx, next);
+  return { success: true, userContext: saved.userContext, cloudSync, config: saved } as const;
+}
+
+async function saveCleanupRules(ctx: IpcHandlerContext, rules: Partial<CleanupRules>) {
+  const live = ctx.getConfig();
+  const cleanupRules = normalizeCleanupRules({
+    ...live.cleanupRules,
+    ...rules,
+    otherInstructions: rules.otherInstructions,
+    vocabularyHints: normalizeVocabularyHints(rules.vocabularyHints),
+  });
+  const { saved } = await persistConfigWithSharedSync(ctx, { ...live, cleanupRules });
+  applyImproveWriting(saved);
+  ctx.publishVoiceCapability?.();
+  return {
+    success: true,
+    rules: saved.cleanupRules,
+    vocabularyHints: saved.cleanupRules.vocabularyHints,
+    config: saved,
+  } as const;
+}
+
+/** Lays the form over the live settings; the normaliser then reads each choice. */
+function withTranscriptionSettings(live: AppConfig, form: Record<string, unknown>): AppConfig {
+  const mode = form.mode === "local" ? "local" : "cloud";
+  const startMode = form.improveWritingStartMode;
+  const { transcriptionLanguage, transcriptionLanguageHints } = form;
+  const givesLanguage =
+    typeof transcriptionLanguage === "string" && transcriptionLanguage.trim() !== "";
+  const { improveWriting, transcription } = live.modes.transcription;
+  const keepsLanguage = mode === "local" && !givesLanguage;
+  return normalizeConfig(
+    simplemerge(live as unknown, {
+      routing: { transcription: { mode } },
+      localTranscription: { model: fieldsOf(form.localTranscription).model },
+      localCleanup: { model: fieldsOf(form.localCleanup).model ?? null },
+      app: {
+        overlay: {
+          liveTranscriptPreviewMode: form.liveTranscriptPreviewMode ?? null,
+          liveTranscriptPreviewWidth: form.liveTranscriptPreviewWidth ?? null,
+        },
+      },
+      modes: {
+        transcription: {
+          improveWriting: {
+            startMode: startMode ?? null,
+            lastSelection: startMode === "remember" ? improveWriting.lastSelection : null,
+          },
+          transcription: keepsLanguage
+            ? {}
+            : {
+                language: givesLanguage ? transcriptionLanguage : transcription.language,
+                languageHints: transcriptionLanguageHints,
+              },
+        },
+      },
+    }),
+  );
+}
+
+async function saveTranscriptionSettings(ctx: IpcHandlerContext, form: Record<string, unknown>) {
+  if (form.mode !== "local" && !hasEntitlement(ctx, "cloudAccess")) return denyFeature(SIGN_IN);
+  const next = withTranscriptionSettings(ctx.getConfig(), form);
+  const { saved } = await persistConfigWithSharedSync(ctx, next);
+  applyOverlay(saved);
+  applyImproveWriting(saved);
+  ctx.publishVoiceCapability?.();
+  if (form.mode === "local") {
+    ctx.scheduleLocalModelWarmup?.({ config: saved, reason: "dictation-settings-saved" });
+  }
+  const { routing, localTranscription, localCleanup, modes, app } = saved;
+  return {
+    success: true,
+    routing,
+    localTranscription,
+    localCleanup,
+    modes,
+    app,
+    config: saved,
+  } as const;
+}
+
+function saveHotkeys(ctx: IpcHandlerContext, input: Partial<HotkeySettings>) {
+  const verdict = validateHotkeySettings(input);
+  if (!verdict.valid) {
+    const { message, code, field = "" } = verdict;
+    return { success: false, error: message, errorCode: code, field } as const;
+  }
+  const saved = persistLocalConfig(
+    ctx,
+    simplemerge(ctx.getConfig(), { app: { ...verdict.settings } }),
+  );
+  restartHotkeys(saved);
+  // The idle hint shows the shortcut.
+  applyOverlay(saved);
+  const { baseAssistantHotkey, dictationLatchKey, copilotLatchKey } = saved.app;
+  return {
+    success: true,
+    baseAssistantHotkey,
+    dictationLatchKey,
+    copilotLatchKey,
+    config: saved,
+  } as const;
+}
+
+function applySavedSettingsSideEffects(ctx: IpcHandlerContext, saved: AppConfig): void {
+  applyNativeTheme(saved);
+  applyOverlay(saved);
+  applyWindowsStartupSettings(saved);
+  applyImproveWriting(saved);
+  restartHotkeys(saved);
+  ctx.publishVoiceCapability?.();
+}
+
+async function resetSettings(ctx: IpcHandlerContext, patch: DeepPartial<AppConfig>) {
+  const next = simplemerge(ctx.getConfig(), patch);
+  const { saved, cloudSync } = await persistConfigWithSharedSync(ctx, next);
+  applySavedSettingsSideEffects(ctx, saved);
+  return { success: true, config: saved, cloudSync } as const;
+}
+
+export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
+  const forPreferences = <Reply>(save: () => Reply | Promise<Reply>, denial = SIGN_IN) =>
+    answer<Reply | OperationFailure>(() =>
+      hasEntitlement(ctx, "preferencesAccess") ? save() : denyFeature(denial),
+    );
+
+  registry.handle("get-config", () => ctx.getConfig());
+  registry.handle("get-runtime-policy", () => ctx.getRuntimePolicy());
+  registry.handle("hotkeys-capture-mode", (_sender, active) =>
+    forPreferences(() =>
+      registerHotkey.setCaptureMode(active)
+        ? { success: true }
+        : { success: false, error: "The hotkey listener is not ready for capture." },
+    ),
+  );
+  registry.handle("save-user-context", (_sender, profile) =>
+    forPreferences(() => saveUserContext(ctx, profile), SIGN_IN_FOR_CONTEXT),
+  );
+  registry.handle("get-cleanup-rules", () => ctx.getConfig().cleanupRules);
+  registry.handle("save-config", (_sender, patch) =>
+    forPreferences(() => saveConfigPatch(ctx, patch)),
+  );
+  registry.handle("reset-settings-section", (_sender, section: SettingsSectionId) =>
+    forPreferences(() => resetSettings(ctx, buildSectionResetPatch(section))),
+  );
+  registry.handle("reset-all-settings", () =>
+    forPreferences(() => resetSettings(ctx, buildAllSettingsResetPatch())),
+  );
+  registry.handle("save-hotkeys", (_sender, input) =>
+    forPreferences(() => saveHotkeys(ctx, input)),
+  );
+  registry.handle("save-cleanup-rules", (_sender, rules) =>
+    forPreferences(() => saveCleanupRules(ctx, rules)),
+  );
+  registry.handle("save-audio-transcription-settings", (_sender, form) =>
+    answer(() =>
+      getAuthState(ctx).isAuthenticated
+        ? saveTranscriptionSettings(ctx, form)
+        : denyFeature(SIGN_IN),
+    ),
+  );
+}
