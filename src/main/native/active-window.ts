@@ -1,6 +1,7 @@
 import { screen } from "electron";
-import { isRecord } from "../../shared/ipc/value-limits.ts";
+import { isFiniteNumber, isRecord } from "../../shared/ipc/value-limits.ts";
 import type { ActiveWindowInfo, WindowRectangle } from "../../shared/native/active-window-info.ts";
+import { errorMessage } from "./error-message.ts";
 import { execNativeContextReaderJson } from "./native-context-reader.ts";
 import { decodeBase64Utf8 } from "./output-polish.ts";
 
@@ -51,7 +52,7 @@ async function readAndCacheActiveWindowInfo(): Promise<ActiveWindowInfo> {
     const now = Date.now();
     if (!isDegraded || now - lastWarningAtMs >= ACTIVE_WINDOW_FAILURE_LOG_INTERVAL_MS) {
       console.warn("Active-window context capture unavailable.", {
-        error: error instanceof Error ? error.message : String(error),
+        error: errorMessage(error),
       });
       lastWarningAtMs = now;
     }
@@ -73,7 +74,7 @@ async function readActiveWindowInfo(): Promise<ActiveWindowInfo> {
   return {
     title: decodeBase64Utf8(reply.titleBase64),
     processName: decodeBase64Utf8(reply.processNameBase64),
-    pid: typeof reply.pid === "number" && Number.isFinite(reply.pid) ? reply.pid : null,
+    pid: isFiniteNumber(reply.pid) ? reply.pid : null,
     hwnd: typeof reply.hwnd === "string" ? reply.hwnd.trim() || null : null,
     activeElement: null,
     ...placeOnDisplay(reply.bounds, reply.clientBounds),
@@ -111,8 +112,4 @@ export function normalizeWindowBoundsToDip(
   // Rounding a small negative number gives -0; adding 0 makes it the ordinary one.
   const toDip = (pixels: number) => Math.round(pixels / scale) + 0;
   return { x: toDip(x), y: toDip(y), width: toDip(width), height: toDip(height) };
-}
-
-function isFiniteNumber(value: unknown): value is number {
-  return typeof value === "number" && Number.isFinite(value);
 }

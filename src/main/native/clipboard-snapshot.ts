@@ -1,4 +1,5 @@
 import { type ClipboardBookmark, ClipboardItem, clipboard } from "electron";
+import { errorMessage } from "./error-message.ts";
 
 type ClipboardPayload = Blob | ClipboardBookmark;
 
@@ -15,7 +16,7 @@ export async function takeClipboardSnapshot(): Promise<ClipboardSnapshot> {
   try {
     available = await clipboard.read();
   } catch (error) {
-    snapshot.errors.push(`availableFormats: ${messageOf(error)}`);
+    snapshot.errors.push(`availableFormats: ${errorMessage(error)}`);
     return snapshot;
   }
   for (const item of available) {
@@ -24,7 +25,7 @@ export async function takeClipboardSnapshot(): Promise<ClipboardSnapshot> {
       try {
         payloads[format] = await item.getType(format);
       } catch (error) {
-        snapshot.errors.push(`readBuffer(${format}): ${messageOf(error)}`);
+        snapshot.errors.push(`readBuffer(${format}): ${errorMessage(error)}`);
       }
     }
     if (Object.keys(payloads).length > 0) snapshot.items.push(payloads);
@@ -40,7 +41,7 @@ export async function restoreClipboard(snapshot: ClipboardSnapshot): Promise<str
       clipboard.clear();
       return null;
     } catch (error) {
-      return `clear: ${messageOf(error)}`;
+      return `clear: ${errorMessage(error)}`;
     }
   }
   try {
@@ -48,10 +49,6 @@ export async function restoreClipboard(snapshot: ClipboardSnapshot): Promise<str
     return null;
   } catch (error) {
     const formats = snapshot.items.flatMap(Object.keys).join(", ");
-    return `writeBuffer(${formats}): ${messageOf(error)}`;
+    return `writeBuffer(${formats}): ${errorMessage(error)}`;
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,5 +1,6 @@
 import { appendTraceDetailTiming } from "../../shared/history/history-entry-payload.ts";
 import type { TraceDetail } from "../../shared/history/trace-detail.ts";
+import { errorMessage } from "./error-message.ts";
 import { type CursorContext, execNativeContextReaderJson } from "./native-context-reader.ts";
 import { applyCursorContextOutputPolish, decodeBase64Utf8 } from "./output-polish.ts";
 
@@ -76,8 +77,7 @@ function polishForEmptyField(text: string, traceDetails: TraceDetail[]): Polishe
 }
 
 function skipPolish(text: string, error: unknown): Polished {
-  const message = error instanceof Error ? error.message : String(error);
-  console.warn(`Skipping cursor-context insertion polish: ${message}`);
+  console.warn(`Skipping cursor-context insertion polish: ${errorMessage(error)}`);
   return { text, decisions: [] };
 }
 

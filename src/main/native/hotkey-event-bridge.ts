@@ -2,6 +2,7 @@ import type { BrowserWindow } from "electron";
 import type { HotkeyEventName, HotkeyTriggerPayload } from "../../shared/native/hotkey-trigger.ts";
 import type { StartupHotkeyReport } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
+import { errorMessage } from "./error-message.ts";
 import type { HotkeyRegistrar } from "./native-hotkey-registrar.ts";
 
 const RECHECK_INTERVAL_MS = 50;
@@ -143,6 +144,6 @@ function runHook(failure: string, hook: () => void): void {
   try {
     hook();
   } catch (error) {
-    console.warn(failure, error instanceof Error ? error.message : error);
+    console.warn(failure, errorMessage(error));
   }
 }

@@ -2,6 +2,7 @@ import type { ChildProcessWithoutNullStreams } from "node:child_process";
 import { EventEmitter } from "node:events";
 import { app } from "electron";
 import { isRecord } from "../../shared/ipc/value-limits.ts";
+import { errorMessage } from "./error-message.ts";
 import { resolveNativeBinaryPath } from "./native-binary-path.ts";
 import { type HelperExit, type LaunchProgram, launchProgram } from "./persistent-json-helper.ts";
 
@@ -184,7 +185,7 @@ export class NativeGlobalKeyListener extends EventEmitter<{
       } catch (error) {
         // The program is gone, after an update for example. Nobody waits for this start, and an
         // error thrown out of a timer would end the controller.
-        this.#warn("restart_failed", { message: error instanceof Error ? error.message : "" });
+        this.#warn("restart_failed", { message: errorMessage(error) });
       }
     }, RESTART_DELAY_MS).unref();
   }

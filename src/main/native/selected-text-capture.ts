@@ -4,6 +4,7 @@ import type {
   SelectedTextReading,
 } from "../../shared/native/selected-text-capture.ts";
 import { restoreClipboard, takeClipboardSnapshot } from "./clipboard-snapshot.ts";
+import { errorMessage } from "./error-message.ts";
 import { execNativeContextReaderJson } from "./native-context-reader.ts";
 import { execNativeTextWriterJson } from "./native-text-writer.ts";
 import { decodeBase64Utf8 } from "./output-polish.ts";
@@ -80,7 +81,7 @@ async function captureSelectedTextViaUiAutomation(): Promise<SelectedTextReading
       error: readText(reply.error) || null,
     });
   } catch (error) {
-    return createSelectedTextCaptureResult({ error: messageOf(error) });
+    return createSelectedTextCaptureResult({ error: errorMessage(error) });
   }
 }
 
@@ -95,7 +96,7 @@ async function captureSelectedTextViaClipboard(): Promise<SelectedTextReading> {
     );
   } catch (error) {
     return createSelectedTextCaptureResult({
-      error: `Ctrl+C capture failed: ${messageOf(error)}`,
+      error: `Ctrl+C capture failed: ${errorMessage(error)}`,
     });
   }
 
@@ -141,8 +142,4 @@ function cutSelection(text: string): Pick<SelectedTextReading, "text" | "truncat
     text: text.slice(0, SELECTED_TEXT_MAX_CHARS),
     truncated: text.length > SELECTED_TEXT_MAX_CHARS,
   };
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,0 +1,159 @@
+import { setTimeout as delay } from "node:timers/promises";
+import type {
+  PlaybackActivitySnapshot,
+  SystemAudioDuckingResult,
+} from "../../shared/native/system-audio.ts";
+import { errorMessage } from "./error-message.ts";
+import {
+  createPlatformAdapter,
+  normalizeVolumeScalar,
+  type SystemVolume,
+} from "./system-volume.ts";
+
+export const DEFAULT_DUCK_VOLUME = 0.2;
+const QUIT_RESTORE_TIMEOUT_MS = 1000;
+
+export type SystemAudioDuckingManager = {
+  acquire: () => Promise<SystemAudioDuckingResult>;
+  release: () => Promise<SystemAudioDuckingResult>;
+  /** Gives up every lock, whoever holds it. */
+  reset: () => Promise<void>;
+  getPlaybackActivity: () => Promise<PlaybackActivitySnapshot>;
+};
+
+/** From the first lock to the last release. */
+type DuckingPeriod = { locks: number; volumeToRestore: number | null };
+
+const UNSUPPORTED: SystemAudioDuckingResult = { success: false, supported: false, active: false };
+
+const UNSUPPORTED_ACTIVITY: PlaybackActivitySnapshot = {
+  success: false,
+  supported: false,
+  active: false,
+  muted: false,
+  peak: 0,
+  averagePeak: 0,
+  threshold: 0,
+  samples: 0,
+  error: null,
+  errorCode: null,
+  errorHresult: null,
+};
+
+/** Lowers the playback volume while at least one recording holds a lock. */
+export function createSystemAudioDuckingManager(
+  options: {
+    platform?: string;
+    adapter?: SystemVolume | null;
+    duckVolume?: number;
+    logger?: Pick<Console, "info" | "warn">;
+  } = {},
+): SystemAudioDuckingManager {
+  const adapter =
+    options.adapter === undefined ? createPlatformAdapter(options.platform) : options.adapter;
+  const duckVolume = normalizeVolumeScalar(options.duckVolume, DEFAULT_DUCK_VOLUME);
+  const logger = options.logger ?? console;
+
+  let period: DuckingPeriod | null = null;
+  /** Locks are counted at once, but the volume changes in turn: a restore can't overtake its duck. */
+  let lastVolumeChange: Promise<unknown> = Promise.resolve();
+
+  function afterLastVolumeChange<T>(change: () => Promise<T>): Promise<T> {
+    const result = lastVolumeChange.then(change);
+    lastVolumeChange = result;
+    return result;
+  }
+
+  async function acquire(): Promise<SystemAudioDuckingResult> {
+    if (!adapter) return UNSUPPORTED;
+    if (period) {
+      period.locks += 1;
+      return { success: true, supported: true, active: true };
+    }
+    const started: DuckingPeriod = { locks: 1, volumeToRestore: null };
+    period = started;
+    return afterLastVolumeChange(() => lower(adapter, started));
+  }
+
+  async function lower(
+    volume: SystemVolume,
+    current: DuckingPeriod,
+  ): Promise<SystemAudioDuckingResult> {
+    try {
+      const before = await volume.getVolumeState();
+      const changed = !before.muted && before.volume > duckVolume;
+      if (changed) {
+        await volume.setVolumeLevel(duckVolume);
+        current.volumeToRestore = before.volume;
+      }
+      logger.info(describeDucking(changed, before.muted, changed ? duckVolume : before.volume));
+      return { success: true, supported: true, active: true, changed };
+    } catch (error) {
+      current.locks -= 1;
+      if (current.locks <= 0 && period === current) period = null;
+      logger.warn(`Failed to lower system audio during recording: ${errorMessage(error)}`);
+      return { success: false, supported: true, active: false, error: errorMessage(error) };
+    }
+  }
+
+  async function release(): Promise<SystemAudioDuckingResult> {
+    if (!adapter) return UNSUPPORTED;
+    if (!period) return { success: true, supported: true, active: false };
+    period.locks -= 1;
+    if (period.locks > 0) return { success: true, supported: true, active: true };
+    const ended = period;
+    period = null;
+    return afterLastVolumeChange(() => restore(adapter, ended));
+  }
+
+  async function restore(
+    volume: SystemVolume,
+    { volumeToRestore }: DuckingPeriod,
+  ): Promise<SystemAudioDuckingResult> {
+    const changed = volumeToRestore !== null;
+    try {
+      if (changed) await volume.setVolumeLevel(volumeToRestore);
+      return { success: true, supported: true, active: false, changed };
+    } catch (error) {
+      logger.warn(`Failed to restore system audio volume: ${errorMessage(error)}`);
+      return { success: false, supported: true, active: false, error: errorMessage(error) };
+    }
+  }
+
+  async function reset(): Promise<void> {
+    const releases: Promise<unknown>[] = [];
+    while (period) releases.push(release());
+    await Promise.all(releases);
+  }
+
+  async function getPlaybackActivity(): Promise<PlaybackActivitySnapshot> {
+    if (!adapter?.getPlaybackActivity) return UNSUPPORTED_ACTIVITY;
+    try {
+      return await adapter.getPlaybackActivity();
+    } catch (error) {
+      const message = errorMessage(error);
+      logger.warn(`Failed to inspect system audio playback activity: ${message}`);
+      return { ...UNSUPPORTED_ACTIVITY, error: message };
+    }
+  }
+
+  return { acquire, release, reset, getPlaybackActivity };
+}
+
+function describeDucking(changed: boolean, muted: boolean, volume: number): string {
+  const percent = `${Math.round(volume * 100)}%`;
+  if (changed) {
+    return `System audio ducking applied while recording: lowered volume to ${percent}.`;
+  }
+  const reason = muted ? "already muted" : "not active enough to lower";
+  return `System audio ducking not applied while recording: playback was ${reason} at ${percent}.`;
+}
+
+/** The controller's one manager: every recording's lock counts here. */
+export const systemAudioDucking = createSystemAudioDuckingManager();
+
+/** Call before the system-audio program is stopped; a program that hangs must not hold up the quit. */
+export async function restoreSystemAudioBeforeQuit(): Promise<void> {
+  const timeout = delay(QUIT_RESTORE_TIMEOUT_MS, undefined, { ref: false });
+  await Promise.race([systemAudioDucking.reset(), timeout]);
+}

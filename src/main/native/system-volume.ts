@@ -1,0 +1,101 @@
+import { execFile } from "node:child_process";
+import { promisify } from "node:util";
+import type { PlaybackActivitySnapshot } from "../../shared/native/system-audio.ts";
+import { execNativeSystemAudioJson } from "./native-system-audio.ts";
+
+const PACTL_TIMEOUT_MS = 2000;
+const PACTL_MAX_OUTPUT_BYTES = 1024 * 1024;
+const DEFAULT_SINK = "@DEFAULT_SINK@";
+
+export type VolumeState = { muted: boolean; volume: number };
+
+/** The volume of the default playback device. */
+export type SystemVolume = {
+  getVolumeState: () => Promise<VolumeState>;
+  setVolumeLevel: (volume: number) => Promise<void>;
+  getPlaybackActivity?: () => Promise<PlaybackActivitySnapshot>;
+};
+
+/** Null where the volume can't be reached. */
+export function createPlatformAdapter(platform: string = process.platform): SystemVolume | null {
+  if (platform === "win32" || platform === "darwin") return helperVolume;
+  return platform === "linux" ? pactlVolume : null;
+}
+
+const helperVolume: SystemVolume = {
+  async getVolumeState() {
+    return normalizeVolumeState(await execNativeSystemAudioJson("get_volume"));
+  },
+  async setVolumeLevel(volume) {
+    await execNativeSystemAudioJson("set_volume", { volume: normalizeVolumeScalar(volume) });
+  },
+  async getPlaybackActivity() {
+    return normalizePlaybackActivitySnapshot(await execNativeSystemAudioJson("get_activity"));
+  },
+};
+
+const pactlVolume: SystemVolume = {
+  async getVolumeState() {
+    const mute = await runPactl("get-sink-mute", DEFAULT_SINK);
+    const volume = await runPactl("get-sink-volume", DEFAULT_SINK);
+    const percent = /(\d+)%/.exec(volume)?.[1];
+    return normalizeVolumeState({
+      muted: /yes/i.test(mute),
+      volume: percent === undefined ? undefined : Number(percent) / 100,
+    });
+  },
+  async setVolumeLevel(volume) {
+    await runPactl("set-sink-volume", DEFAULT_SINK, `${Math.round(volume * 100)}%`);
+  },
+};
+
+async function runPactl(...args: string[]): Promise<string> {
+  const { stdout } = await promisify(execFile)("pactl", args, {
+    timeout: PACTL_TIMEOUT_MS,
+    maxBuffer: PACTL_MAX_OUTPUT_BYTES,
+    windowsHide: true,
+  });
+  return stdout.trim();
+}
+
+export function normalizeVolumeScalar(value: unknown, fallback = 0.2): number {
+  const volume = Number(value);
+  return Number.isFinite(volume) ? Math.min(1, Math.max(0, volume)) : fallback;
+}
+
+function normalizeVolumeState(reply: { muted?: unknown; volume?: unknown }): VolumeState {
+  return { muted: reply.muted === true, volume: normalizeVolumeScalar(reply.volume, 1) };
+}
+
+function normalizePlaybackActivitySnapshot(
+  reply: Record<string, unknown>,
+): PlaybackActivitySnapshot {
+  return {
+    success: true,
+    supported: reply.supported === true,
+    active: reply.active === true,
+    muted: reply.muted === true,
+    peak: readMeter(reply.peak),
+    averagePeak: readMeter(reply.averagePeak),
+    threshold: readMeter(reply.threshold),
+    samples: Math.floor(readMeter(reply.samples)),
+    error: readOptionalText(reply.error),
+    errorCode: readOptionalText(reply.errorCode),
+    errorHresult: readOptionalInteger(reply.errorHresult),
+  };
+}
+
+function readMeter(value: unknown): number {
+  const figure = Number(value);
+  return Number.isFinite(figure) ? Math.max(0, figure) : 0;
+}
+
+function readOptionalText(value: unknown): string | null {
+  return typeof value === "string" ? value.trim() || null : null;
+}
+
+function readOptionalInteger(value: unknown): number | null {
+  if (value === undefined || value === null) return null;
+  const integer = Math.trunc(Number(value));
+  return Number.isFinite(integer) ? integer : null;
+}
