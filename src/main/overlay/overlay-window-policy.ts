@@ -5,6 +5,10 @@ export { normalizeOverlayConfig } from "../../shared/overlay/overlay-config.ts";
 
 type Point = { x: number; y: number };
 
+/** What a clamped pill keeps free at the edges of the work area. */
+export const OVERLAY_EDGE_PAD_X = 4;
+export const OVERLAY_EDGE_PAD_Y = 1;
+
 /** Room above the pill for the recording mode switcher. */
 const MIN_HEADROOM = 12;
 const HEADROOM = 19;

@@ -1,7 +1,7 @@
 import { BrowserWindow, type BrowserWindowConstructorOptions, nativeTheme } from "electron";
 import type { OverlayAction } from "../../shared/overlay/overlay-action.ts";
 import type { AppConfig, SettingsSectionId } from "../../shared/settings/app-config.ts";
-import { reassertOverlayIfActive } from "../overlay/overlay-placement.ts";
+import { reassertOverlayIfActive } from "../overlay/overlay-window-level.ts";
 import { attachEditableContextMenu } from "./editable-context-menu.ts";
 import { createMainWindowClosePolicy } from "./main-window-close-policy.ts";
 import {

@@ -1,0 +1,29 @@
+import { type Display, screen } from "electron";
+import { overlayState } from "./overlay-state.ts";
+import { getOverlayDisplayLeaseAction } from "./overlay-state-policy.ts";
+
+export const getDisplayUnderCursor = (): Display =>
+  screen.getDisplayNearestPoint(screen.getCursorScreenPoint());
+
+export function syncOverlayDisplayLease(): void {
+  const action = getOverlayDisplayLeaseAction({
+    positionMode: overlayState.config.positionMode,
+    phase: overlayState.indicator.phase,
+    hasActiveToast: overlayState.toasts.active !== null,
+    hasPendingToast: overlayState.toasts.pending !== null,
+    hasLease: overlayState.displayLease !== null,
+  });
+  if (action !== "acquire" && action !== "release") return;
+  overlayState.displayLease =
+    action === "acquire" ? { displayId: getDisplayUnderCursor().id } : null;
+  overlayState.lastSyncedTargetSize = null;
+}
+
+/** The display of the current session; one that was unplugged ends the lease. */
+export function getOverlayLeasedDisplay(): Display | null {
+  const { displayLease } = overlayState;
+  if (!displayLease) return null;
+  const display = screen.getAllDisplays().find(({ id }) => id === displayLease.displayId);
+  if (!display) overlayState.displayLease = null;
+  return display ?? null;
+}

@@ -1,0 +1,99 @@
+import { type BrowserWindow, type ContextMenuParams, screen } from "electron";
+import type { OverlayPayload } from "../../shared/overlay/overlay-payload.ts";
+import { errorText } from "../windows/window-state.ts";
+import { emitOverlayState } from "./overlay-emit.ts";
+import { setOverlayMousePassthrough, syncOverlayMouseEvents } from "./overlay-pass-through.ts";
+import {
+  getOverlayGeometry,
+  getOverlayWindow,
+  overlayState,
+  shouldShowIdleQuickLine,
+} from "./overlay-state.ts";
+import { shouldIdleOverlayBeHovered } from "./overlay-window-policy.ts";
+
+const OVERLAY_IDLE_HOVER_INTERVAL_MS = 50;
+const MENU_CLOSED_HOVER_PAUSE_MS = 100;
+
+export type OverlayIdleContextMenuHandler = (request: {
+  window: BrowserWindow;
+  params: ContextMenuParams;
+}) => void;
+
+let tracker: NodeJS.Timeout | null = null;
+let contextMenuHandler: OverlayIdleContextMenuHandler | null = null;
+
+const isIdleLineOnScreen = (): boolean =>
+  (getOverlayWindow()?.isVisible() ?? false) && shouldShowIdleQuickLine();
+
+export function startOverlayIdleHoverTracker(): void {
+  if (tracker || !isIdleLineOnScreen()) return;
+  tracker = setInterval(updateOverlayIdleHoverFromPointer, OVERLAY_IDLE_HOVER_INTERVAL_MS).unref();
+}
+
+export function stopOverlayIdleHoverTracker(): void {
+  if (tracker) clearInterval(tracker);
+  tracker = null;
+  if (!overlayState.idleHovered) return;
+  overlayState.idleHovered = false;
+  overlayState.lastSyncedTargetSize = null;
+}
+
+export function syncOverlayIdleHoverTracker(payload: OverlayPayload): void {
+  if (payload.phase === "idle") startOverlayIdleHoverTracker();
+  else stopOverlayIdleHoverTracker();
+}
+
+function updateOverlayIdleHoverFromPointer(): void {
+  const window = getOverlayWindow();
+  if (!window || !isIdleLineOnScreen()) return;
+  if (overlayState.manualDrag.isActive() || overlayState.idleMenuOpen) return;
+  const currentlyHovered = overlayState.idleHovered;
+  if (currentlyHovered && Date.now() < overlayState.hoverCollapsePausedUntilMs) return;
+  const hovered = shouldIdleOverlayBeHovered({
+    point: screen.getCursorScreenPoint(),
+    windowBounds: window.getBounds(),
+    geometry: getOverlayGeometry(),
+    currentlyHovered,
+  });
+  if (hovered !== currentlyHovered) setOverlayIdleHoverState(hovered);
+}
+
+export function setOverlayIdleHoverState(hovered: boolean): void {
+  if (!getOverlayWindow() || !shouldShowIdleQuickLine()) return;
+  if (!hovered && overlayState.idleMenuOpen) return;
+  if (hovered === overlayState.idleHovered) {
+    syncOverlayMouseEvents({ phase: "idle" });
+    return;
+  }
+  overlayState.idleHovered = hovered;
+  emitOverlayState();
+}
+
+export function setOverlayIdleContextMenuHandler(handler: unknown): void {
+  contextMenuHandler =
+    typeof handler === "function" ? (handler as OverlayIdleContextMenuHandler) : null;
+}
+
+export function setOverlayIdleContextMenuOpen(open: boolean): void {
+  overlayState.idleMenuOpen = open;
+  overlayState.hoverCollapsePausedUntilMs = open ? 0 : Date.now() + MENU_CLOSED_HOVER_PAUSE_MS;
+  if (open) setOverlayMousePassthrough(false);
+  else updateOverlayIdleHoverFromPointer();
+}
+
+/** A right click on the open mini bar gets the application's menu instead of the page's. */
+export function attachOverlayIdleContextMenu(window: BrowserWindow): void {
+  window.webContents.on("context-menu", (event, params) => {
+    const isEligible =
+      isIdleLineOnScreen() && overlayState.idleHovered && !overlayState.manualDrag.isActive();
+    if (!contextMenuHandler || !isEligible) return;
+    event.preventDefault();
+    setOverlayIdleContextMenuOpen(true);
+    try {
+      contextMenuHandler({ window, params });
+    } catch (error) {
+      console.error("Failed to open idle mini bar context menu:", errorText(error));
+      setOverlayIdleContextMenuOpen(false);
+    }
+  });
+}

@@ -1,0 +1,61 @@
+import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
+import { sendToSurface } from "../windows/window-state.ts";
+import { emitOverlayState } from "./overlay-emit.ts";
+import { followPreviewRecording } from "./overlay-preview.ts";
+import { isOverlayIndicatorActive, overlayState } from "./overlay-state.ts";
+import { buildIndicatorStatusTextUpdate, normalizeIndicatorState } from "./overlay-state-policy.ts";
+import { reconcileOverlayToastForIndicatorState } from "./overlay-toast-runtime.ts";
+import {
+  clearOverlayToastTimer,
+  scheduleOverlayToastDismissTimer,
+  showOverlayToast,
+} from "./overlay-toasts.ts";
+
+/** Takes what the engine, or the controller in its place, wants the overlay to show. */
+export function applyIndicatorState(state: IndicatorState): void {
+  const next = normalizeIndicatorState(state);
+  const indicatorActive = isOverlayIndicatorActive(next);
+  followPreviewRecording(overlayState.indicator.phase, next.phase);
+
+  const { state: toasts, transition } = reconcileOverlayToastForIndicatorState(
+    overlayState.toasts,
+    { indicatorActive },
+  );
+  if (transition !== "none") clearOverlayToastTimer();
+  overlayState.toasts = toasts;
+  overlayState.indicator = next;
+
+  if (next.phase !== "recording" && overlayState.waveformLevel !== 0) applyOverlayWaveformLevel(0);
+  if (indicatorActive) overlayState.idleHovered = false;
+  if (transition === "activated-pending") scheduleOverlayToastDismissTimer();
+  emitOverlayState();
+}
+
+/** False unless something is being processed. */
+export function updateIndicatorStatusText(statusText: string): boolean {
+  const next = buildIndicatorStatusTextUpdate(overlayState.indicator, statusText);
+  if (next) applyIndicatorState(next);
+  return next !== null;
+}
+
+export function applyOverlayWaveformLevel(level: number): boolean {
+  if (!Number.isFinite(level)) return false;
+  const isRecording = overlayState.indicator.phase === "recording";
+  overlayState.waveformLevel = isRecording ? Math.min(1, Math.max(0, level)) : 0;
+  sendToSurface("overlay", "overlay-waveform-level", { level: overlayState.waveformLevel });
+  return true;
+}
+
+/** The engine has gone in the middle of a recording: say so. Answers whether it did. */
+export function handleEngineVoiceInterruption(_reason: string): boolean {
+  if (!isOverlayIndicatorActive()) return false;
+  const label = overlayState.indicator.mode === "copilot" ? "Copilot" : "Recording";
+  applyIndicatorState({ phase: "idle", mode: "none", text: "", overlay: null });
+  showOverlayToast({
+    title: "Recording interrupted",
+    message: `${label} stopped because the app needed to recover. Please try again.`,
+    variant: "warning",
+    durationMs: 5000,
+  });
+  return true;
+}

@@ -1,0 +1,152 @@
+import type { OverlayPaintAck, OverlayPayload } from "../../shared/overlay/overlay-payload.ts";
+import { getRendererSupervisor } from "../windows/surface-recovery.ts";
+import {
+  getOverlayPayloadSnapshot,
+  getOverlayWindowSnapshot,
+  getPaintProgress,
+  logOverlayDiagnostic,
+} from "./overlay-diagnostics.ts";
+import { OVERLAY_LIFECYCLE_TIMING } from "./overlay-lifecycle-timing.ts";
+import type { OverlayPaintResult } from "./overlay-presentation.ts";
+import { getOverlayWindow, overlayState } from "./overlay-state.ts";
+import { bringOverlayToFront } from "./overlay-window-level.ts";
+
+// The window comes onto the screen only with its first picture painted, and leaves it only once the
+// fade-out is painted. The page says what it has painted; the time-outs answer for a page that hangs.
+
+const { showPaintTimeoutMs, hidePaintTimeoutMs } = OVERLAY_LIFECYCLE_TIMING;
+
+let showTimer: NodeJS.Timeout | null = null;
+let hideTimer: NodeJS.Timeout | null = null;
+let lastHideWaitingKey = "";
+
+const presentation = overlayState.presentation;
+
+export function clearOverlayPendingShowState(): void {
+  if (showTimer) clearTimeout(showTimer);
+  showTimer = null;
+  presentation.clearPendingShow("overlay");
+}
+
+function clearOverlayPendingHideTimer(): void {
+  if (hideTimer) clearTimeout(hideTimer);
+  hideTimer = null;
+}
+
+export function clearOverlayPendingHideState(): void {
+  clearOverlayPendingHideTimer();
+  presentation.clearPendingHide("overlay");
+  lastHideWaitingKey = "";
+}
+
+/** Shows the window as soon as the payload, or a later one, has been painted. */
+export function requestOverlayShow(sequence: number): void {
+  if (presentation.snapshot("overlay").pendingShowSequence === 0) {
+    presentation.requestShow("overlay", sequence);
+    showTimer ??= setTimeout(giveUpShowing, showPaintTimeoutMs).unref();
+  }
+  showOverlayWindowIfReady();
+}
+
+function showOverlayWindowIfReady(): void {
+  const window = getOverlayWindow();
+  const { pendingShowSequence, lastPaintedSequence } = presentation.snapshot("overlay");
+  if (!window || window.isVisible()) return;
+  if (pendingShowSequence === 0 || lastPaintedSequence < pendingShowSequence) return;
+  clearOverlayPendingShowState();
+  window.showInactive();
+  bringOverlayToFront();
+}
+
+function giveUpShowing(): void {
+  showTimer = null;
+  const { pendingShowSequence, lastPaintedSequence } = presentation.snapshot("overlay");
+  if (pendingShowSequence === 0) return;
+  logOverlayDiagnostic("show-paint-timeout-reloading", {
+    pendingShowSequence,
+    lastPaintedSequence,
+    timeoutMs: showPaintTimeoutMs,
+    window: getOverlayWindowSnapshot(),
+  });
+  clearOverlayPendingShowState();
+  void getRendererSupervisor("overlay").recover("show-paint-timeout", { forceReload: true });
+}
+
+/** Hides the window once the payload has been painted; every later request starts the wait anew. */
+export function requestOverlayHide(resetPayload: OverlayPayload): void {
+  clearOverlayPendingHideTimer();
+  presentation.requestHide("overlay", resetPayload.sequence);
+  logOverlayDiagnostic("hide-requested", {
+    resetPayload: getOverlayPayloadSnapshot(resetPayload),
+    ...getPaintProgress(),
+    window: getOverlayWindowSnapshot(),
+  });
+  hideOverlayWindowIfReady();
+}
+
+function hideOverlayWindowIfReady(): void {
+  if (!getOverlayWindow()) return;
+  const progress = getPaintProgress();
+  if (progress.pendingHideSequence === 0) return;
+  if (progress.lastPaintedSequence < progress.pendingHideSequence) {
+    const key = `${progress.pendingHideSequence}:${progress.lastPaintedSequence}`;
+    if (key !== lastHideWaitingKey) {
+      lastHideWaitingKey = key;
+      logOverlayDiagnostic("hide-waiting-for-paint", {
+        ...progress,
+        window: getOverlayWindowSnapshot(),
+      });
+    }
+    hideTimer ??= setTimeout(giveUpHiding, hidePaintTimeoutMs).unref();
+    return;
+  }
+  logOverlayDiagnostic("hide-after-paint", { ...progress, window: getOverlayWindowSnapshot() });
+  clearOverlayPendingHideState();
+  if (hideOverlayWindowNow()) {
+    const { lastPaintedSequence } = progress;
+    logOverlayDiagnostic("hidden", { lastPaintedSequence, window: getOverlayWindowSnapshot() });
+  }
+}
+
+function giveUpHiding(): void {
+  hideTimer = null;
+  const progress = getPaintProgress();
+  if (progress.pendingHideSequence === 0) return;
+  if (progress.lastPaintedSequence >= progress.pendingHideSequence) {
+    hideOverlayWindowIfReady();
+    return;
+  }
+  logOverlayDiagnostic("hide-paint-timeout", {
+    ...progress,
+    timeoutMs: hidePaintTimeoutMs,
+    window: getOverlayWindowSnapshot(),
+  });
+  clearOverlayPendingHideState();
+  hideOverlayWindowNow();
+}
+
+/** Whether there was anything to hide. */
+export function hideOverlayWindowNow(): boolean {
+  const window = getOverlayWindow();
+  if (!window?.isVisible()) return false;
+  window.hide();
+  overlayState.lastSyncedTargetSize = null;
+  return true;
+}
+
+export function markOverlayStatePainted(paint: OverlayPaintAck): OverlayPaintResult {
+  const result = presentation.markPainted("overlay", paint);
+  if (!result.accepted) return result;
+  getRendererSupervisor("overlay").markStable();
+  showOverlayWindowIfReady();
+  if (result.pendingHideSequence > 0) {
+    logOverlayDiagnostic("paint-reported", {
+      generation: result.generation,
+      sequence: result.sequence,
+      ...getPaintProgress(),
+      window: getOverlayWindowSnapshot(),
+    });
+  }
+  hideOverlayWindowIfReady();
+  return result;
+}

@@ -1,0 +1,71 @@
+import { screen } from "electron";
+import type {
+  OverlayInteractionRegion,
+  OverlayPayload,
+} from "../../shared/overlay/overlay-payload.ts";
+import type { OverlayPhase } from "../../shared/overlay/overlay-session.ts";
+import { getOverlayWindowSnapshot, logOverlayDiagnostic } from "./overlay-diagnostics.ts";
+import { getOverlayWindow, overlayState, shouldShowIdleQuickLine } from "./overlay-state.ts";
+import { isPointInsideRect, normalizeOverlayInteractionRegion } from "./overlay-window-policy.ts";
+
+/** One frame: the pill must take the click that follows the pointer's arrival. */
+const OVERLAY_INTERACTION_REGION_INTERVAL_MS = 16;
+
+let tracker: NodeJS.Timeout | null = null;
+
+export function setOverlayMousePassthrough(enabled: boolean): void {
+  const window = getOverlayWindow();
+  if (!window || overlayState.mousePassthrough === enabled) return;
+  // The page still sees the pointer move, so that it can tell when it is over the pill.
+  if (enabled) window.setIgnoreMouseEvents(true, { forward: true });
+  else window.setIgnoreMouseEvents(false);
+  overlayState.mousePassthrough = enabled;
+  logOverlayDiagnostic("mouse-passthrough-changed", {
+    enabled,
+    window: getOverlayWindowSnapshot(),
+  });
+}
+
+function getOverlayInteractionPhase(payload?: Pick<OverlayPayload, "phase">): OverlayPhase {
+  if (payload) return payload.phase;
+  if (overlayState.toasts.active) return "toast";
+  return shouldShowIdleQuickLine() ? "idle" : overlayState.indicator.phase;
+}
+
+function shouldLetClicksThrough(phase: OverlayPhase): boolean {
+  if (phase === "hidden" || (phase === "idle" && !overlayState.idleHovered)) return true;
+  const { interactionRegion: region, manualDrag, idleMenuOpen } = overlayState;
+  if (manualDrag.isActive() || idleMenuOpen || region?.capturing) return false;
+  const window = getOverlayWindow();
+  if (!region || !window?.isVisible()) return false;
+  const { x, y } = window.getBounds();
+  const onScreen = { ...region, x: x + region.x, y: y + region.y };
+  return !isPointInsideRect(screen.getCursorScreenPoint(), onScreen);
+}
+
+/** The window is larger than the pill; what lies under its empty parts must stay clickable. */
+export function syncOverlayMouseEvents(payload?: Pick<OverlayPayload, "phase">): void {
+  if (!getOverlayWindow()) return;
+  setOverlayMousePassthrough(shouldLetClicksThrough(getOverlayInteractionPhase(payload)));
+}
+
+export function reportOverlayInteractionRegion(region: OverlayInteractionRegion): boolean {
+  const window = getOverlayWindow();
+  const clipped = window && normalizeOverlayInteractionRegion(region, window.getBounds());
+  if (!clipped) return false;
+  overlayState.interactionRegion = clipped;
+  syncOverlayMouseEvents();
+  return true;
+}
+
+export function startOverlayInteractionRegionTracker(): void {
+  tracker ??= setInterval(
+    () => syncOverlayMouseEvents(),
+    OVERLAY_INTERACTION_REGION_INTERVAL_MS,
+  ).unref();
+}
+
+export function stopOverlayInteractionRegionTracker(): void {
+  if (tracker) clearInterval(tracker);
+  tracker = null;
+}

@@ -1,0 +1,74 @@
+import {
+  normalizeOverlayIdleSnoozedUntilMs,
+  type OverlayConfig,
+} from "../../shared/overlay/overlay-config.ts";
+import { errorText, sendToSurface } from "../windows/window-state.ts";
+import { syncOverlayDisplayLease } from "./overlay-display-lease.ts";
+import { emitOverlayState } from "./overlay-emit.ts";
+import { positionOverlayWindow } from "./overlay-placement.ts";
+import { clearPreviewTemporaryMode, syncOverlayPreviewWindow } from "./overlay-preview.ts";
+import { getOverlayWindow, getPreviewWindow, overlayState } from "./overlay-state.ts";
+import { normalizeOverlayConfig } from "./overlay-window-policy.ts";
+
+/** A longer wait would overflow the timer and end at once. */
+const MAX_TIMER_MS = 2_147_483_647;
+
+let snoozeTimer: NodeJS.Timeout | null = null;
+
+export function clearOverlayIdleSnoozeTimer(): void {
+  if (snoozeTimer) clearTimeout(snoozeTimer);
+  snoozeTimer = null;
+}
+
+export function syncOverlayIdleSnoozeTimer(): void {
+  clearOverlayIdleSnoozeTimer();
+  const untilMs = normalizeOverlayIdleSnoozedUntilMs(
+    overlayState.config.idleQuickLineSnoozedUntilMs,
+  );
+  const remainingMs = untilMs - Date.now();
+  if (remainingMs <= 0) return;
+  snoozeTimer = setTimeout(
+    () => {
+      // Timers can be early against the wall clock, which may also have been set: look again.
+      syncOverlayIdleSnoozeTimer();
+      emitOverlayState();
+    },
+    Math.min(remainingMs, MAX_TIMER_MS),
+  ).unref();
+}
+
+export function applyOverlayCaptureProtection(): void {
+  if (process.platform !== "win32" && process.platform !== "darwin") return;
+  for (const window of [getOverlayWindow(), getPreviewWindow()]) {
+    try {
+      window?.setContentProtection(overlayState.config.excludeFromCapture);
+    } catch (error) {
+      console.warn("Failed to apply overlay capture protection:", errorText(error));
+    }
+  }
+}
+
+export function applyOverlayConfig(
+  nextOverlayConfig: unknown = {},
+  dictationShortcut: unknown = overlayState.dictationShortcut,
+): void {
+  const previousPreviewMode = overlayState.config.liveTranscriptPreviewMode;
+  overlayState.config = normalizeOverlayConfig(nextOverlayConfig);
+  if (overlayState.config.liveTranscriptPreviewMode !== previousPreviewMode) {
+    clearPreviewTemporaryMode();
+  }
+  overlayState.dictationShortcut =
+    typeof dictationShortcut === "string" ? dictationShortcut.trim() : "";
+  syncOverlayDisplayLease();
+  syncOverlayIdleSnoozeTimer();
+  if (!getOverlayWindow()) return;
+  applyOverlayCaptureProtection();
+  sendToSurface("overlay", "overlay-style", overlayState.config);
+  positionOverlayWindow();
+  syncOverlayPreviewWindow();
+  emitOverlayState();
+}
+
+export function getOverlayConfig(): OverlayConfig {
+  return { ...overlayState.config, size: { ...overlayState.config.size } };
+}

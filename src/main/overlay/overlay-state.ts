@@ -1,0 +1,91 @@
+import type { BrowserWindow } from "electron";
+import { normalizeOverlayConfig, type OverlayConfig } from "../../shared/overlay/overlay-config.ts";
+import {
+  createOverlayGeometry,
+  type OverlayGeometry,
+  type Size,
+} from "../../shared/overlay/overlay-geometry.ts";
+import type {
+  OverlayInteractionRegion,
+  OverlayPayload,
+} from "../../shared/overlay/overlay-payload.ts";
+import {
+  createHiddenOverlaySession,
+  isOverlaySessionActive,
+} from "../../shared/overlay/overlay-session.ts";
+import { getLiveWindow } from "../windows/window-state.ts";
+import { createOverlayPresentationController } from "./overlay-presentation.ts";
+import * as policy from "./overlay-state-policy.ts";
+import { getToastOverlaySize } from "./overlay-toast-layout.ts";
+import {
+  createOverlayToastRuntimeState,
+  getOverlayToastRemainingMs,
+} from "./overlay-toast-runtime.ts";
+import { getIndicatorOverlaySize } from "./overlay-window-policy.ts";
+
+/** What the files of this folder share about the one overlay. */
+export const overlayState = {
+  /** What the engine last asked to show. */
+  indicator: createHiddenOverlaySession(),
+  waveformLevel: 0,
+  toasts: createOverlayToastRuntimeState(),
+  config: normalizeOverlayConfig() as OverlayConfig,
+  dictationShortcut: "",
+  idleHovered: false,
+  idleMenuOpen: false,
+  /** Until then a pointer that has left does not close the idle mini bar. */
+  hoverCollapsePausedUntilMs: 0,
+  /** The display on which the current session stays. */
+  displayLease: null as { displayId: number } | null,
+  manualDrag: policy.createOverlayManualDragState(),
+  /** Whether clicks fall through the overlay window; null before it was first told. */
+  mousePassthrough: null as boolean | null,
+  interactionRegion: null as Required<OverlayInteractionRegion> | null,
+  /**
+   * The size that a placement last applied. Not what the window reports: reported bounds are
+   * rounded on fractional display scales, and following them would make the pill creep.
+   */
+  lastSyncedTargetSize: null as Size | null,
+  presentation: createOverlayPresentationController(),
+};
+
+export const getOverlayWindow = (): BrowserWindow | null => getLiveWindow("overlay");
+export const getPreviewWindow = (): BrowserWindow | null => getLiveWindow("overlay-preview");
+
+export function getOverlayGeometry(): OverlayGeometry {
+  const { size, liveTranscriptPreviewWidth } = overlayState.config;
+  return createOverlayGeometry(size, liveTranscriptPreviewWidth);
+}
+
+export function getCurrentOverlayTargetSize(geometry = getOverlayGeometry()): Size {
+  const { active } = overlayState.toasts;
+  return active ? getToastOverlaySize(active) : getIndicatorOverlaySize({}, { geometry });
+}
+
+export function isOverlayIndicatorActive(state = overlayState.indicator): boolean {
+  return isOverlaySessionActive(policy.normalizeIndicatorState(state));
+}
+
+export function shouldShowIdleQuickLine(): boolean {
+  return policy.shouldShowIdleQuickLine({
+    overlayConfig: overlayState.config,
+    overlayToastState: overlayState.toasts.active,
+    indicatorState: overlayState.indicator,
+  });
+}
+
+/** Takes a sequence number at every call, also when the payload is only looked at. */
+export function buildOverlayPayload(): OverlayPayload {
+  const { presentation, toasts } = overlayState;
+  return policy.buildOverlayPayload({
+    generation: presentation.getGeneration("overlay"),
+    sequence: presentation.nextOverlaySequence(),
+    indicatorState: overlayState.indicator,
+    overlayToastState: toasts.active,
+    overlayToastPaused: toasts.paused,
+    toastRemainingMs: getOverlayToastRemainingMs(toasts),
+    idleQuickLineVisible: shouldShowIdleQuickLine(),
+    idleHovered: overlayState.idleHovered,
+    dictationShortcut: overlayState.dictationShortcut,
+  });
+}

@@ -1,0 +1,33 @@
+import type { BrowserWindow } from "electron";
+import { errorText } from "../windows/window-state.ts";
+import { getOverlayWindow, getPreviewWindow, isOverlayIndicatorActive } from "./overlay-state.ts";
+
+const OVERLAY_TOP_LEVEL = process.platform === "darwin" ? "screen-saver" : "status";
+
+export function keepOnOverlayLevel(window: BrowserWindow): void {
+  window.setAlwaysOnTop(true, OVERLAY_TOP_LEVEL, 1);
+}
+
+/** The controls in the upper part of the overlay's window overlap the preview and must stay on top. */
+export function bringOverlayToFront(): void {
+  const preview = getPreviewWindow();
+  const isPreviewVisible = preview?.isVisible() ?? false;
+  if (preview && isPreviewVisible) keepOnOverlayLevel(preview);
+
+  const overlay = getOverlayWindow();
+  if (!overlay?.isVisible()) return;
+  keepOnOverlayLevel(overlay);
+  if (preview && isPreviewVisible && process.platform === "win32") {
+    try {
+      overlay.moveAbove(preview.getMediaSourceId());
+      return;
+    } catch (error) {
+      console.warn("Failed to place overlay above transcript preview:", errorText(error));
+    }
+  }
+  overlay.moveTop();
+}
+
+export function reassertOverlayIfActive(): void {
+  if (isOverlayIndicatorActive() && getOverlayWindow()?.isVisible()) bringOverlayToFront();
+}

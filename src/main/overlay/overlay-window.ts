@@ -1,0 +1,201 @@
+import { app, BrowserWindow, type BrowserWindowConstructorOptions } from "electron";
+import { markHotkeyOverlayRendererNotReady } from "../native/hotkey-event-bridge.ts";
+import {
+  attachDevRendererLoadRecovery,
+  lockToSurfacePage,
+  RENDERER_WEB_PREFERENCES,
+  recoverFromPageFailures,
+  startLoadingSurfacePage,
+} from "../windows/surface-window.ts";
+import { errorText, getLiveWindow, sendToSurface, windowState } from "../windows/window-state.ts";
+import { getOverlayWindowSnapshot, logOverlayDiagnostic } from "./overlay-diagnostics.ts";
+import { emitOverlayState } from "./overlay-emit.ts";
+import { attachOverlayIdleContextMenu, stopOverlayIdleHoverTracker } from "./overlay-idle-hover.ts";
+import {
+  clearOverlayPendingHideState,
+  clearOverlayPendingShowState,
+  hideOverlayWindowNow,
+} from "./overlay-paint-gates.ts";
+import {
+  startOverlayInteractionRegionTracker,
+  stopOverlayInteractionRegionTracker,
+} from "./overlay-pass-through.ts";
+import {
+  positionOverlayWindow,
+  readSavedOverlayPosition,
+  startOverlayPositionTracker,
+  stopOverlayPositionTracker,
+} from "./overlay-placement.ts";
+import {
+  ensureOverlayPreviewWindowComposed,
+  forgetPreviewCard,
+  hideOverlayPreviewWindow,
+  OVERLAY_PREVIEW_USES_OPACITY_GATE,
+  setOverlayPreviewMousePassthrough,
+  syncOverlayPreviewWindow,
+} from "./overlay-preview.ts";
+import { returnFocusAfterPreviewClicks } from "./overlay-preview-focus.ts";
+import { applyOverlayCaptureProtection, clearOverlayIdleSnoozeTimer } from "./overlay-settings.ts";
+import { getCurrentOverlayTargetSize, getOverlayGeometry, overlayState } from "./overlay-state.ts";
+import { bringOverlayToFront, reassertOverlayIfActive } from "./overlay-window-level.ts";
+
+/** A card that floats above everything. Its page must run, and paint, also while it is hidden. */
+export const FLOATING_CARD_OPTIONS: BrowserWindowConstructorOptions = {
+  resizable: false,
+  movable: false,
+  frame: false,
+  transparent: true,
+  skipTaskbar: true,
+  hasShadow: false,
+  alwaysOnTop: true,
+  show: false,
+  ...(process.platform === "darwin" ? { type: "panel" } : {}),
+};
+const webPreferences = { ...RENDERER_WEB_PREFERENCES, backgroundThrottling: false };
+
+export function showOnEveryWorkspace(window: BrowserWindow): void {
+  window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true });
+}
+
+function prepareCard(window: BrowserWindow): void {
+  showOnEveryWorkspace(window);
+  if (process.platform === "darwin") window.setFullScreenable(false);
+  applyOverlayCaptureProtection();
+}
+
+export function createOverlayWindow(): void {
+  if (getLiveWindow("overlay")) return;
+  overlayState.manualDrag.reset();
+  readSavedOverlayPosition();
+  markHotkeyOverlayRendererNotReady();
+  clearPendingGates();
+
+  const window = new BrowserWindow({
+    ...FLOATING_CARD_OPTIONS,
+    ...getCurrentOverlayTargetSize(),
+    focusable: false,
+    webPreferences,
+  });
+  windowState.windows.overlay = window;
+  lockToSurfacePage(window, "overlay");
+  prepareCard(window);
+  attachOverlayIdleContextMenu(window);
+  followOverlayPage(window);
+  attachDevRendererLoadRecovery(window, "overlay");
+  relayOverlayConsole(window);
+  startLoadingSurfacePage(window, "overlay");
+  window.on("show", reassertOverlayIfActive);
+  window.on("restore", reassertOverlayIfActive);
+  window.on("closed", forgetOverlayWindow);
+
+  createOverlayPreviewWindow();
+  positionOverlayWindow();
+  startOverlayPositionTracker();
+  startOverlayInteractionRegionTracker();
+  emitOverlayState();
+}
+
+function clearPendingGates(): void {
+  clearOverlayPendingShowState();
+  clearOverlayPendingHideState();
+}
+
+function forgetOverlayWindow(): void {
+  markHotkeyOverlayRendererNotReady();
+  overlayState.idleMenuOpen = false;
+  clearOverlayIdleSnoozeTimer();
+  stopOverlayPositionTracker();
+  stopOverlayInteractionRegionTracker();
+  stopOverlayIdleHoverTracker();
+  hideOverlayPreviewWindow();
+  clearPendingGates();
+  overlayState.mousePassthrough = null;
+  overlayState.interactionRegion = null;
+  overlayState.displayLease = null;
+  overlayState.manualDrag.reset();
+  windowState.windows.overlay = null;
+}
+
+function followOverlayPage(window: BrowserWindow): void {
+  const page = window.webContents;
+  page.on("did-start-loading", () => {
+    overlayState.presentation.beginRendererLoad("overlay");
+    clearPendingGates();
+    // A hung page that is reloaded in the middle of a drag never reports the end of it.
+    overlayState.manualDrag.reset();
+    if (hideOverlayWindowNow()) {
+      hideOverlayPreviewWindow();
+      logOverlayDiagnostic("hidden-for-renderer-load", { window: getOverlayWindowSnapshot() });
+    }
+    markHotkeyOverlayRendererNotReady();
+  });
+  page.on("did-finish-load", () => {
+    overlayState.interactionRegion = null;
+    clearPendingGates();
+    sendToSurface("overlay", "overlay-style", overlayState.config);
+    sendToSurface("overlay", "overlay-waveform-level", { level: overlayState.waveformLevel });
+    emitOverlayState();
+  });
+  recoverFromPageFailures(window, "overlay", {
+    tag: "overlay",
+    onProcessGone: () => {
+      markHotkeyOverlayRendererNotReady();
+      overlayState.interactionRegion = null;
+      overlayState.manualDrag.reset();
+      clearPendingGates();
+    },
+  });
+}
+
+function relayOverlayConsole(window: BrowserWindow): void {
+  window.webContents.on("console-message", ({ level, message, sourceId, lineNumber }) => {
+    const isProblem = level === "warning" || level === "error";
+    if (!message.startsWith("[overlay-action]") && (app.isPackaged || !isProblem)) return;
+    const write =
+      level === "error" ? console.error : level === "warning" ? console.warn : console.info;
+    write(`[overlay-renderer] ${message} (${sourceId || "unknown"}:${lineNumber || 0})`);
+  });
+  if (app.isPackaged) return;
+  window.webContents.on("preload-error", (_event, preloadPath, error) => {
+    console.error(`[overlay-renderer] bridge failed (${preloadPath}):`, errorText(error));
+  });
+}
+
+function createOverlayPreviewWindow(): void {
+  if (getLiveWindow("overlay-preview")) return;
+  forgetPreviewCard();
+  const window = new BrowserWindow({
+    ...FLOATING_CARD_OPTIONS,
+    ...getOverlayGeometry().livePreview,
+    focusable: true,
+    ...(OVERLAY_PREVIEW_USES_OPACITY_GATE ? { opacity: 0 } : {}),
+    webPreferences,
+  });
+  windowState.windows["overlay-preview"] = window;
+  lockToSurfacePage(window, "overlay-preview");
+  setOverlayPreviewMousePassthrough(true);
+  prepareCard(window);
+  attachDevRendererLoadRecovery(window, "overlay-preview");
+
+  const page = window.webContents;
+  page.on("did-start-loading", () => {
+    overlayState.presentation.beginRendererLoad("preview");
+    hideOverlayPreviewWindow();
+  });
+  page.on("did-finish-load", () => {
+    hideOverlayPreviewWindow();
+    ensureOverlayPreviewWindowComposed();
+    syncOverlayPreviewWindow();
+  });
+  recoverFromPageFailures(window, "overlay-preview", {
+    tag: "overlay-preview",
+    onProcessGone: hideOverlayPreviewWindow,
+  });
+  window.on("focus", bringOverlayToFront);
+  returnFocusAfterPreviewClicks(window);
+  window.on("closed", () => {
+    forgetPreviewCard();
+    windowState.windows["overlay-preview"] = null;
+  });
+  startLoadingSurfacePage(window, "overlay-preview");
+}

@@ -1,0 +1,91 @@
+import type { BrowserWindow } from "electron";
+import type { IpcRegistry } from "../ipc/registry.ts";
+import {
+  type EngineLifecycleHandlers,
+  getLiveWindow,
+  type SurfaceWindowMap,
+  windowState,
+} from "./window-state.ts";
+
+// Everything that the rest of the controller may ask of its windows. Each subject has its own file;
+// this one only gathers them.
+
+export const getRendererWindows = (): SurfaceWindowMap => windowState.windows;
+export const getMainWindow = (): BrowserWindow | null => windowState.windows.main;
+export const getEngineWindow = (): BrowserWindow | null => getLiveWindow("engine");
+
+export function setIpcRegistry(registry?: IpcRegistry | null): void {
+  windowState.registry = registry ?? null;
+}
+
+export function setEngineLifecycleHandlers(handlers: EngineLifecycleHandlers = {}): void {
+  windowState.engineLifecycle = handlers;
+}
+
+export { refreshOverlayState } from "../overlay/overlay-emit.ts";
+export {
+  setOverlayIdleContextMenuHandler,
+  setOverlayIdleContextMenuOpen,
+  setOverlayIdleHoverState,
+} from "../overlay/overlay-idle-hover.ts";
+export {
+  applyIndicatorState,
+  applyOverlayWaveformLevel,
+  updateIndicatorStatusText,
+} from "../overlay/overlay-indicator.ts";
+export { markOverlayStatePainted } from "../overlay/overlay-paint-gates.ts";
+export { reportOverlayInteractionRegion } from "../overlay/overlay-pass-through.ts";
+export {
+  beginOverlayManualDrag,
+  finishOverlayManualDrag,
+  moveOverlayTo,
+  positionOverlayWindow,
+  reassertOverlayAfterWake,
+  resizeOverlaySize,
+  snapAndSaveOverlayPosition,
+} from "../overlay/overlay-placement.ts";
+export {
+  markOverlayPreviewStatePainted,
+  reportOverlayPreviewContentHeight,
+  setOverlayPreviewTemporaryMode,
+} from "../overlay/overlay-preview.ts";
+export { applyOverlayConfig, getOverlayConfig } from "../overlay/overlay-settings.ts";
+export { isOverlayIndicatorActive } from "../overlay/overlay-state.ts";
+export {
+  dismissOverlayToast,
+  setOverlayToastHover,
+  showOverlayToast,
+} from "../overlay/overlay-toasts.ts";
+export { createOverlayWindow } from "../overlay/overlay-window.ts";
+export { reassertOverlayIfActive } from "../overlay/overlay-window-level.ts";
+export { createEngineWindow } from "./engine-window.ts";
+export {
+  createMainWindow,
+  hideMainWindow,
+  markAppQuitting,
+  navigateMainWindowToSettings,
+  showMainWindow,
+  toggleMainWindow,
+} from "./main-window.ts";
+export { setMainWindowOnboardingMode } from "./main-window-onboarding.ts";
+export {
+  closePanelWindow,
+  ensurePanelWindowWarm,
+  focusPanelWindow,
+  hidePanelWindow,
+  markPanelSessionApplied,
+  sendRecordingDoneToActivePanel,
+  sendToPanelSession,
+  sendToPanelWindow,
+  setPanelReady,
+  showPanelWithData,
+  updatePanelSessionContext,
+} from "./panel-sessions.ts";
+export { createPanelWindow, getPanelWindow } from "./panel-window.ts";
+export {
+  showStartupHotkeyLoadingToast,
+  showStartupHotkeyReadyToast,
+} from "./startup-hotkey-toast.ts";
+export { recoverRendererWindowsAfterWake } from "./surface-recovery.ts";
+export { createTray, showTrayBalloon } from "./tray.ts";
+export type { EngineLifecycleHandlers, SurfaceWindowMap } from "./window-state.ts";
