@@ -1,6 +1,10 @@
 import { createHash, randomUUID } from "node:crypto";
 import type { AccountProfile } from "../../src/shared/cloud/account.ts";
-import { type SessionProfile, SIGN_IN_CALLBACK } from "../../src/shared/cloud/protocol.ts";
+import {
+  type ApiTokenGrant,
+  type SessionProfile,
+  SIGN_IN_CALLBACK,
+} from "../../src/shared/cloud/protocol.ts";
 import type { Script } from "./scripted.ts";
 import { openToken, sealToken } from "./sealed-token.ts";
 
@@ -47,11 +51,11 @@ export function createAccounts(script: Script) {
     },
     revokeSession: (token: string) => void revoked.add(token),
 
-    issueApiToken(profile: SessionProfile) {
+    issueApiToken(profile: SessionProfile): ApiTokenGrant {
       const issuedAtMs = Date.now();
       const expiresAtMs = issuedAtMs + script.apiTokenLifetimeMs;
       const token = sealToken("api", { ...profile, issuedAtMs, expiresAtMs });
-      return { token, expiresAt: new Date(expiresAtMs).toISOString() };
+      return { token, lifetimeMs: script.apiTokenLifetimeMs };
     },
     readApiToken(token: string): SessionProfile | null {
       type Claims = SessionProfile & { issuedAtMs: number; expiresAtMs: number };

@@ -66,7 +66,8 @@ export const SIGN_IN_CALLBACK = {
 export type SignInCodeExchange = { code: string; state: string };
 export type SignInGrant = { sessionToken: string };
 export type SessionProfile = { userId: string; displayName: string; tier: string };
-export type ApiTokenGrant = { token: string; expiresAt: string };
+/** A lifetime, not a date: the clock of the user's computer may be wrong. */
+export type ApiTokenGrant = { token: string; lifetimeMs: number };
 
 export type ClientPolicy = { protocolVersion: number; minimumVersion: string };
 

@@ -1,0 +1,64 @@
+import {
+  type EntitlementKey,
+  type PublicAuthState,
+  signedOutAuthState,
+} from "../../shared/cloud/account.ts";
+import { CLIENT_PROTOCOL_VERSION, CLOUD_HEADERS } from "../../shared/cloud/protocol.ts";
+import type { OperationFailure } from "../../shared/ipc/operation-result.ts";
+import type { IpcHandlerContext } from "../app/handler-context.ts";
+
+/** Handlers may run in a context that has no account at all. */
+type AccountContext = Partial<
+  Pick<IpcHandlerContext, "getAuthState" | "getCloudAuthHeaders" | "refreshAuth">
+>;
+
+export function getAuthState(ctx: AccountContext): PublicAuthState {
+  return ctx.getAuthState?.() ?? signedOutAuthState();
+}
+
+export function hasEntitlement(ctx: AccountContext, key: EntitlementKey): boolean {
+  return getAuthState(ctx).entitlements?.[key] === true;
+}
+
+export function denyFeature(message?: unknown): OperationFailure {
+  const text = typeof message === "string" ? message.trim() : "";
+  return { success: false, error: text || "Sign in to use this app." };
+}
+
+export function denyModelCheck(message?: unknown): OperationFailure & { outcome: "check-failed" } {
+  return { ...denyFeature(message), outcome: "check-failed" };
+}
+
+export function resolveCloudAuthHeaders(ctx: AccountContext): Record<string, string> {
+  const headers = ctx.getCloudAuthHeaders?.() ?? {};
+  return {
+    ...(headers.Authorization ? headers : {}),
+    [CLOUD_HEADERS.protocolVersion]: String(CLIENT_PROTOCOL_VERSION),
+  };
+}
+
+/** Null when there is nothing to refresh or it failed. */
+export async function refreshCloudAuth(ctx: AccountContext): Promise<PublicAuthState | null> {
+  try {
+    return (await ctx.refreshAuth?.()) ?? null;
+  } catch {
+    return null;
+  }
+}
+
+export function isUnauthorizedHttpStatus(value: unknown): boolean {
+  return Number(value) === 401;
+}
+
+type LlmRun = { success: boolean; llmDiagnostics?: { httpStatus?: number | null } | null };
+
+/** Runs once more, under a new token, what the service refused as unauthorised. */
+export async function runWithCloudAuthRetry<Result extends LlmRun>(
+  ctx: AccountContext,
+  runner: (headers: Record<string, string>) => Promise<Result>,
+): Promise<Result> {
+  const result = await runner(resolveCloudAuthHeaders(ctx));
+  if (result.success || !isUnauthorizedHttpStatus(result.llmDiagnostics?.httpStatus)) return result;
+  const refreshed = await refreshCloudAuth(ctx);
+  return refreshed?.isAuthenticated ? runner(resolveCloudAuthHeaders(ctx)) : result;
+}

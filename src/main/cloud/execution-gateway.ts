@@ -1,0 +1,100 @@
+import { randomUUID } from "node:crypto";
+import { app } from "electron";
+import {
+  CLOUD_PATHS,
+  type CloudErrorBody,
+  type ExecutionSession,
+  type ExecutionSessionBody,
+  type ExecutionSessionRequest,
+  type ExecutionTask,
+  type V2WorkflowInput,
+  workflowInputForTask,
+} from "../../shared/cloud/protocol.ts";
+import { combineUrl, parseJsonSafe } from "../../shared/settings/text-helpers.ts";
+import {
+  isUnauthorizedHttpStatus,
+  refreshCloudAuth,
+  resolveCloudAuthHeaders,
+} from "../account/cloud-auth.ts";
+import type { IpcHandlerContext } from "../app/handler-context.ts";
+import type { IpcRegistry } from "../ipc/registry.ts";
+import { createInstallationIdStore } from "../telemetry/installation-id.ts";
+import { electronNetFetch } from "./cloud-fetch.ts";
+
+const SESSION_TIMEOUT_MS = 15_000;
+const AUTH_WAIT = { maxWaitMs: 5_000, minRemainingMs: 30_000 };
+const MAX_VERSION_CHARS = 64;
+const TASKS: readonly string[] = ["transcription", "dictation", "copilot"];
+
+/** Opens the cloud session under which a voice request sends its audio. */
+export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
+  const installation = createInstallationIdStore(app.getPath("userData"));
+
+  async function create(payload: ExecutionSessionRequest): Promise<ExecutionSession> {
+    const startedAtMs = Date.now();
+    const policy = ctx.getRuntimePolicy();
+    const client = {
+      installationId: installation.get(),
+      appVersion: policy.appVersion.slice(0, MAX_VERSION_CHARS),
+    };
+    const body: ExecutionSessionBody = {
+      schemaVersion: 2,
+      requestId: payload.traceId || payload.requestId || randomUUID(),
+      input: withClient(payload.input ?? workflowInputForTask(executionTask(payload.task)), client),
+      ...readTransport(payload.forceTransport),
+      ...(payload.fallback ? { fallback: payload.fallback } : {}),
+    };
+    const post = () =>
+      electronNetFetch(combineUrl(policy.cloud.baseUrl, CLOUD_PATHS.session), {
+        method: "POST",
+        headers: { ...resolveCloudAuthHeaders(ctx), "content-type": "application/json" },
+        body: JSON.stringify(body),
+        signal: AbortSignal.timeout(SESSION_TIMEOUT_MS),
+      });
+
+    await ctx.ensureFreshCloudAuth(AUTH_WAIT);
+    let response = await post();
+    if (isUnauthorizedHttpStatus(response.status)) {
+      const refreshed = await refreshCloudAuth(ctx);
+      if (refreshed?.isAuthenticated) response = await post();
+    }
+    const answer = parseJsonSafe(await response.text());
+    if (!response.ok) throw new Error(failureText(response.status, answer));
+    // Not checked here: the engine, which uses it, refuses an answer that lacks anything.
+    const session = answer as ExecutionSession;
+    const fetched = {
+      name: "execution_session_fetch",
+      startedAt: new Date(startedAtMs).toISOString(),
+      completedAt: new Date().toISOString(),
+      durationMs: Date.now() - startedAtMs,
+    };
+    return { ...session, traceDetails: [...(session?.traceDetails ?? []), fetched] };
+  }
+
+  ctx.cloudExecutionGateway = { create };
+  registry.handle("execution-session-create", (_sender, payload) => create(payload));
+}
+
+function executionTask(task: string): ExecutionTask {
+  if (TASKS.includes(task)) return task as ExecutionTask;
+  throw new Error("Unsupported execution session task.");
+}
+
+function withClient(
+  input: V2WorkflowInput,
+  client: { installationId: string; appVersion: string },
+): V2WorkflowInput {
+  return { ...input, context: { ...input.context, client } };
+}
+
+function readTransport(value?: string): Pick<ExecutionSessionBody, "forceTransport"> {
+  return value === "batch" || value === "realtime" ? { forceTransport: value } : {};
+}
+
+function failureText(status: number, answer: unknown): string {
+  const { error, message } = (answer ?? {}) as CloudErrorBody;
+  const text = error ?? message;
+  return typeof text === "string" && text
+    ? text
+    : `Cloud execution session request failed (${status}).`;
+}
