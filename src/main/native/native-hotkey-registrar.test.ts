@@ -1,0 +1,208 @@
+import { EventEmitter } from "node:events";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
+import { connectEnginePage } from "./engine-page.fixture.ts";
+import { createNativeHotkeyRegistrar } from "./native-hotkey-registrar.ts";
+
+vi.mock("electron", () => ({ app: {} }));
+
+const START_MS = 1_000_000;
+const silent = { info: () => {}, warn: () => {} };
+
+class ScriptedListener extends EventEmitter {
+  chords: unknown;
+  start() {
+    this.emit("ready");
+  }
+  stop() {}
+  resetInputState() {
+    return true;
+  }
+  registerHotkeys(chords: unknown) {
+    this.chords = chords;
+    return true;
+  }
+}
+
+function startRegistrar(hotkeys: Partial<typeof DEFAULT_CONFIG.app> = {}) {
+  const { received: sent, getEngineWindow } = connectEnginePage();
+  const listener = new ScriptedListener();
+  const registrar = createNativeHotkeyRegistrar({
+    createKeyListener: () => listener as never,
+    logger: silent,
+  });
+  const config = { ...DEFAULT_CONFIG, app: { ...DEFAULT_CONFIG.app, ...hotkeys } };
+  registrar(config, getEngineWindow);
+
+  /** "0+Ctrl 500-Ctrl": at 0 ms Ctrl goes down, at 500 ms it comes up. */
+  const press = (script: string) => {
+    for (const [, atMs, direction, key] of script.matchAll(/(\d+)([+-])(\S+)/g)) {
+      vi.advanceTimersByTime(START_MS + Number(atMs) - Date.now());
+      listener.emit(direction === "+" ? "keydown" : "keyup", { key });
+    }
+  };
+  return { registrar, listener, sent, press };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: START_MS });
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+const BASE = "Ctrl+Meta";
+const hold = (atMs: number) =>
+  [
+    atMs,
+    "toggle-transcription",
+    "down",
+    "hold",
+    "hold-dictation",
+    false,
+    BASE,
+    null,
+    atMs,
+  ] as const;
+const release = (sentAtMs: number, pressDurationMs: number, releasedAtMs = sentAtMs) =>
+  [
+    sentAtMs,
+    "toggle-transcription",
+    "up",
+    "hold",
+    "hold-dictation",
+    false,
+    BASE,
+    pressDurationMs,
+    releasedAtMs,
+  ] as const;
+const dictation = (gesture: string, atMs: number, hotkey = BASE) =>
+  [atMs, "toggle-transcription", "down", "toggle", gesture, true, hotkey, null, atMs] as const;
+const copilot = (gesture: string, atMs: number, hotkey = BASE) =>
+  [atMs, "toggle-copilot", "down", "toggle", gesture, true, hotkey, null, atMs] as const;
+
+const PRESS = "0+ControlLeft 10+Meta ";
+const LATCHED = `${PRESS}100+Space 150-Space 200-Meta 210-Ctrl `;
+const latchedSends = [hold(10), dictation("latch-dictation", 100, "Ctrl+Meta+Space")];
+
+it.each([
+  [
+    "a hold ends when both keys are up",
+    `${PRESS}1000-Meta 1010-Ctrl`,
+    [hold(10), release(1010, 1000)],
+  ],
+  [
+    "351 ms is a hold, released at once",
+    `${PRESS}361-Meta 361-Ctrl`,
+    [hold(10), release(361, 351)],
+  ],
+  [
+    "350 ms is a tap, released when no second one follows",
+    `${PRESS}360-Meta 360-Ctrl`,
+    [hold(10), release(710, 350, 360)],
+  ],
+  [
+    "a double tap latches, and lets go without a word",
+    `${PRESS}100-Meta 100-Ctrl 400+Ctrl 400+Meta 900-Meta 900-Ctrl`,
+    [hold(10), dictation("latch-dictation", 400)],
+  ],
+  [
+    "the press after a latch stops at its release",
+    `${LATCHED}5000+Ctrl 5000+Meta 5100-Ctrl 5110-Meta`,
+    [...latchedSends, dictation("stop-latched-dictation", 5110)],
+  ],
+  [
+    "the latch key stops at once and starts nothing more",
+    `${LATCHED}5000+Ctrl 5000+Meta 5100+Space 5200-Space 5300+C 5400-C 5500-Ctrl 5500-Meta`,
+    [...latchedSends, dictation("stop-latched-dictation", 5100)],
+  ],
+  [
+    "the other latch key switches over with no stop between",
+    `${LATCHED}5000+Ctrl 5000+Meta 5100+C 5200-C 5300-Ctrl 5300-Meta`,
+    [...latchedSends, copilot("latch-copilot", 5100, "Ctrl+Meta+C")],
+  ],
+  [
+    "letting go of one base key and pressing it again is the same hold",
+    `${PRESS}500-Meta 900+Meta 1500-Meta 1510-Ctrl`,
+    [hold(10), release(1510, 1500)],
+  ],
+  [
+    "a chord of another application starts nothing",
+    "0+Ctrl 0+P 10+Meta 500-P 900-Meta 900-Ctrl",
+    [],
+  ],
+  [
+    "a latch key pressed before the base chord does not latch",
+    "0+Space 10+Ctrl 20+Meta 900-Space 900-Ctrl 910-Meta",
+    [hold(20), release(910, 890)],
+  ],
+])("%s", (_name, script, expected) => {
+  const { sent, press } = startRegistrar();
+  press(script);
+  vi.advanceTimersByTime(1000);
+  expect(
+    sent.map(({ atMs, payload }) => [
+      atMs - START_MS,
+      payload.event,
+      payload.phase,
+      payload.effectiveRecordingHotkeyMode,
+      payload.gesture,
+      payload.latched,
+      payload.hotkey,
+      payload.pressDurationMs,
+      payload.triggeredAtMs - START_MS,
+    ]),
+  ).toEqual(expected);
+  expect(sent.every(({ channel, payload }) => channel === payload.event)).toBe(true);
+});
+
+it("ends a hold whose last letter key never came up", () => {
+  const { sent, press } = startRegistrar({ baseAssistantHotkey: "Ctrl+K" });
+  press("0+Ctrl 0+K 1000-Ctrl");
+  vi.advanceTimersByTime(5000);
+  expect(sent.map(({ atMs, payload }) => [atMs - START_MS, payload.phase])).toEqual([
+    [0, "down"],
+    [6000, "up"],
+  ]);
+});
+
+it("takes the default chord when the settings name no key, instead of one that is always held", () => {
+  const { listener, sent, press } = startRegistrar({ baseAssistantHotkey: "+" });
+  expect(listener.chords).toEqual([
+    { keys: ["Ctrl", "Meta"] },
+    { keys: ["Ctrl", "Meta", "Space"] },
+    { keys: ["Ctrl", "Meta", "C"] },
+    { keys: ["Ctrl", "Meta", "Space", "C"] },
+  ]);
+  press("0+Space 100-Space");
+  expect(sent).toEqual([]);
+});
+
+it("holds nothing back and sends nothing while a new shortcut is recorded", () => {
+  const { registrar, listener, sent, press } = startRegistrar();
+  expect(registrar.setCaptureMode(true)).toBe(true);
+  press(`${PRESS}1000-Meta 1010-Ctrl`);
+  expect([sent, listener.chords]).toEqual([[], []]);
+  registrar.stop();
+  expect(registrar.setCaptureMode(true)).toBe(false);
+});
+
+it("waits until the gesture keys have stayed up", async () => {
+  const { registrar, press } = startRegistrar();
+  press(PRESS);
+  const waiting = registrar.waitForGestureKeysReleased({ timeoutMs: 5000, settleMs: 40 });
+  press("100-Ctrl 110-Meta 140+Meta 200-Meta");
+  vi.advanceTimersByTime(40);
+  expect(await waiting).toEqual({
+    released: true,
+    reason: "released",
+    waitedMs: 230,
+    initialKeys: ["Ctrl", "Meta"],
+    remainingKeys: [],
+  });
+
+  press("300+Ctrl");
+  const tooLong = registrar.waitForGestureKeysReleased({ timeoutMs: 100 });
+  vi.advanceTimersByTime(100);
+  expect(await tooLong).toMatchObject({ reason: "timeout", remainingKeys: ["Ctrl"] });
+});

@@ -1,0 +1,103 @@
+import { type ChildProcess, execFileSync, spawn, spawnSync } from "node:child_process";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
+import { connectEnginePage } from "./engine-page.fixture.ts";
+import { createNativeHotkeyRegistrar } from "./native-hotkey-registrar.ts";
+import { pasteText } from "./paste-text.ts";
+
+vi.mock("electron", () => ({
+  app: { isPackaged: false, getAppPath: () => path.resolve("out/app") },
+  clipboard: {
+    writeText: async (text: string) => {
+      execFileSync("xclip", ["-selection", "clipboard"], {
+        input: text,
+        stdio: ["pipe", "ignore", "ignore"],
+      });
+    },
+  },
+}));
+
+const hasDisplayServer = spawnSync("Xvfb", ["-help"]).error === undefined;
+if (!hasDisplayServer) console.warn("Skipped: these tests press real keys and need Xvfb.");
+
+describe.skipIf(!hasDisplayServer)("on an X11 desktop", () => {
+  const folder = mkdtempSync(path.join(tmpdir(), "x11-desktop-"));
+  const started: ChildProcess[] = [];
+  const xdotool = (...args: string[]) => execFileSync("xdotool", args);
+
+  beforeAll(async () => {
+    execFileSync("native/build");
+    const server = spawn("Xvfb", ["-displayfd", "3"], {
+      stdio: ["ignore", "ignore", "ignore", "pipe"],
+    });
+    started.push(server);
+    const display = await new Promise((resolve) => server.stdio[3]?.once("data", resolve));
+    vi.stubEnv("DISPLAY", `:${String(display).trim()}`);
+  }, 20_000);
+
+  afterAll(() => {
+    for (const program of started.reverse()) program.kill();
+    rmSync(folder, { recursive: true });
+  });
+
+  it("hears a hold, a double tap and a latch key, each once", async () => {
+    const { received, getEngineWindow } = connectEnginePage();
+    const registerHotkey = createNativeHotkeyRegistrar({ logger: { info() {}, warn() {} } });
+    registerHotkey(DEFAULT_CONFIG, getEngineWindow);
+    const gestures = () => received.map(({ payload }) => `${payload.gesture} ${payload.phase}`);
+    const chord = (direction: "keydown" | "keyup") =>
+      xdotool(direction, "ctrl", direction, "super");
+    try {
+      // The listener says nothing when it is ready to hear: tap a key until it does.
+      await vi.waitUntil(
+        () => {
+          xdotool("keydown", "ctrl");
+          return registerHotkey.getPressedGestureKeys().includes("Ctrl");
+        },
+        { timeout: 5000 },
+      );
+      xdotool("keyup", "ctrl");
+
+      chord("keydown");
+      await delay(1000);
+      chord("keyup");
+      await vi.waitUntil(() => received.length >= 2);
+      expect(gestures()).toEqual(["hold-dictation down", "hold-dictation up"]);
+      expect(received[1]?.payload.pressDurationMs).toBeGreaterThan(950);
+
+      received.length = 0;
+      for (const direction of ["keydown", "keyup", "keydown", "keyup"] as const) chord(direction);
+      await delay(500);
+      expect(gestures()).toEqual(["hold-dictation down", "latch-dictation down"]);
+
+      registerHotkey.clearLatchedState();
+      received.length = 0;
+      chord("keydown");
+      xdotool("key", "space");
+      chord("keyup");
+      await delay(500);
+      expect(gestures()).toEqual(["hold-dictation down", "latch-dictation down"]);
+    } finally {
+      registerHotkey.stop();
+    }
+  }, 20_000);
+
+  it("puts text into another program's window, letter for letter", async () => {
+    const received = path.join(folder, "received.txt");
+    const pasteOnCtrlV =
+      "XTerm.vt100.translations: #override Ctrl<Key>v: insert-selection(CLIPBOARD)";
+    const window = spawn("xterm", ["-u8", "-xrm", pasteOnCtrlV, "-e", `cat > '${received}'`]);
+    started.push(window);
+    xdotool("search", "--sync", "--onlyvisible", "--class", "xterm");
+    xdotool("mousemove", "50", "50");
+
+    const text = "Grüße, „Zoë“ 🙂\nzweite Zeile\n";
+    const result = await pasteText(text, { polish: true });
+    expect(result).toMatchObject({ success: true, insertedText: text });
+    await vi.waitFor(() => expect(readFileSync(received, "utf8")).toBe(text), { timeout: 5000 });
+  }, 20_000);
+});
