@@ -1,0 +1,308 @@
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { text } from "node:stream/consumers";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { type PublicAuthState, signedOutAuthState } from "../../shared/cloud/account.ts";
+import type { AppConfig } from "../../shared/settings/app-config.ts";
+import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
+import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
+import { getSharedPreferencesFromConfig } from "../../shared/settings/shared-preferences.ts";
+import { simplemerge } from "../../shared/settings/simplemerge.ts";
+import { type ControllerState, createControllerState } from "../app/controller-state.ts";
+import type { IpcHandlerContext } from "../app/handler-context.ts";
+import { loadConfig, saveConfig } from "./config-file.ts";
+import { createLiveSettings, type LiveSettings } from "./live-settings.ts";
+import { register } from "./settings-handlers.ts";
+
+const shell = vi.hoisted(() => ({ folder: "" }));
+vi.mock("electron", () => ({
+  app: { getPath: () => shell.folder, getVersion: () => "1.0.0", isPackaged: false },
+  net: { fetch: (address: string, init: RequestInit) => fetch(address, init) },
+  nativeTheme: {},
+  BrowserWindow: {},
+}));
+vi.mock("../windows/window-manager.ts", () => ({
+  applyOverlayConfig: vi.fn(),
+  getEngineWindow: () => "engine",
+  getMainWindow: () => "main",
+  setOverlayImproveEnabled: vi.fn(),
+  resetQuickRecordingCancelState: vi.fn(),
+  resetBacktickToggleState: vi.fn(),
+  syncQuickRecordingCancelHotkey: vi.fn(),
+  syncBacktickToggleHotkey: vi.fn(),
+}));
+vi.mock("../native/hotkeys.ts", () => ({ registerHotkey: vi.fn() }));
+
+type Preferences = Record<string, unknown>;
+
+/** The account's copy, with the version rule of the real service. */
+function createPreferencesService(hints: string[]) {
+  const shared = simplemerge(DEFAULT_CONFIG, { cleanupRules: { vocabularyHints: hints } });
+  const service = {
+    version: 3,
+    preferences: {
+      ...getSharedPreferencesFromConfig(shared),
+      modes: { translation: { targetLanguages: ["fr"] } },
+    } as Preferences,
+    writes: [] as { expectedVersion: number; preferences: Preferences }[],
+    /** What another computer does just before a write arrives. */
+    beforeWrite: () => {},
+    isTokenExpired: false,
+  };
+  const server = createServer(async (request, response) => {
+    const answer = (status: number, extra: object = {}) => {
+      const { version, preferences } = service;
+      const body = { userId: "ada", updatedAt: "now", version, preferences, ...extra };
+      response.writeHead(status).end(JSON.stringify(body));
+    };
+    if (service.isTokenExpired) return answer(401, { error: "Token expired." });
+    if (request.method === "GET") return answer(200);
+    const write = JSON.parse(await text(request));
+    service.writes.push(write);
+    service.beforeWrite();
+    if (write.expectedVersion !== service.version) return answer(409);
+    service.preferences = write.preferences;
+    service.version += 1;
+    return answer(200, { success: true });
+  });
+  return { service, server };
+}
+
+let server: Server;
+let service: ReturnType<typeof createPreferencesService>["service"];
+let state: ControllerState;
+let live: LiveSettings;
+let authState: PublicAuthState;
+let sent: unknown[][];
+let call: (channel: string, argument?: unknown) => Promise<Record<string, unknown>>;
+
+const fileBytes = () => readFileSync(path.join(shell.folder, "config.json"));
+const liveConfig = () => state.configState?.config as AppConfig;
+const hintsOf = (preferences: Preferences) =>
+  (preferences.cleanupRules as AppConfig["cleanupRules"]).vocabularyHints;
+const withHints = (...vocabularyHints: string[]) => ({ cleanupRules: { vocabularyHints } });
+
+function signIn(userId: string): void {
+  const { entitlements } = signedOutAuthState();
+  authState = {
+    ...signedOutAuthState(),
+    isAuthenticated: userId !== "",
+    userId,
+    entitlements: { ...entitlements, preferencesAccess: true, cloudAccess: true },
+  };
+  live.handleAuthStateChanged(authState);
+}
+
+beforeEach(async () => {
+  vi.spyOn(console, "info").mockReturnValue();
+  shell.folder = mkdtempSync(path.join(tmpdir(), "tovrin-settings-"));
+  ({ server, service } = createPreferencesService(["Ada", "Lovelace"]));
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const policy = { cloud: { baseUrl, endpoints: { preferences: "/v1/preferences" } } };
+
+  saveConfig(DEFAULT_CONFIG);
+  sent = [];
+  state = createControllerState();
+  state.configState = loadConfig();
+  state.runtimePolicyState = { config: policy as RuntimePolicy, configPath: null };
+  state.ipcRegistry = {
+    send: (...message: unknown[]) => sent.push(message),
+  } as unknown as ControllerState["ipcRegistry"];
+  const getCloudAuthHeaders = () => ({ Authorization: "Bearer token" });
+  state.authManager = {
+    getAuthState: () => authState,
+    getCloudAuthHeaders,
+    refresh: async () => authState,
+  } as unknown as ControllerState["authManager"];
+  live = createLiveSettings(state);
+
+  const ctx: Partial<IpcHandlerContext> = {
+    getConfig: liveConfig,
+    setConfig: live.setActiveConfig,
+    getRuntimePolicy: () => policy as RuntimePolicy,
+    getAuthState: () => authState,
+    getCloudAuthHeaders,
+    refreshAuth: async () => {
+      service.isTokenExpired = false;
+      return authState;
+    },
+    ensureSharedPreferencesPulled: live.ensureSharedPreferencesPulled,
+  };
+  const handlers = new Map<string, (sender: unknown, argument: unknown) => never>();
+  register(ctx as IpcHandlerContext, { handle: handlers.set.bind(handlers) } as never);
+  call = async (channel, argument) => handlers.get(channel)?.(null, argument) ?? {};
+  signIn("ada");
+  sent.length = 0;
+});
+
+afterEach(async () => {
+  vi.restoreAllMocks();
+  server.closeAllConnections();
+  await new Promise((resolve) => server.close(resolve));
+  rmSync(shell.folder, { recursive: true });
+});
+
+describe("saving settings", () => {
+  it("refuses a change of the account's part while the cloud cannot be reached", async () => {
+    await live.syncSharedPreferencesAfterAuth();
+    const before = { bytes: fileBytes(), config: liveConfig() };
+    await new Promise((resolve) => server.close(resolve));
+    server.closeAllConnections();
+
+    expect(await call("save-config", { output: { paste: false } })).toEqual({
+      success: false,
+      error: "preferences fetch failed: fetch failed",
+    });
+    expect(fileBytes().equals(before.bytes)).toBe(true);
+    expect(liveConfig()).toBe(before.config);
+
+    const local = { app: { privacy: { historyRetentionDays: 30 } } };
+    expect(await call("save-config", local)).toMatchObject({ success: true, config: local });
+    expect(loadConfig().config).toEqual(liveConfig());
+  });
+
+  it("never puts the defaults over the account's lists before the first pull", async () => {
+    const add = (hint: string) =>
+      call("save-cleanup-rules", {
+        vocabularyHints: [...liveConfig().cleanupRules.vocabularyHints, hint],
+      });
+    expect(await add("Byron")).toEqual({
+      success: false,
+      error: "Settings changed while saving. Refresh and try again.",
+    });
+    expect(service.writes).toEqual([]);
+    expect(await add("Byron")).toMatchObject({ vocabularyHints: ["Ada", "Lovelace", "Byron"] });
+    expect(hintsOf(service.preferences)).toEqual(["Ada", "Lovelace", "Byron"]);
+    expect(service.preferences.modes).toMatchObject({ translation: { targetLanguages: ["fr"] } });
+  });
+
+  it("lays its change over what another computer wrote meanwhile, once", async () => {
+    await live.syncSharedPreferencesAfterAuth();
+    const otherWrites = (output: object) => {
+      service.preferences = { ...service.preferences, output };
+      service.version += 1;
+    };
+    service.beforeWrite = () => {
+      service.beforeWrite = () => {};
+      otherWrites({ paste: true, clipboard: false });
+    };
+    expect(await call("save-config", { output: { paste: false } })).toMatchObject({
+      success: true,
+      config: { output: { paste: false, clipboard: false } },
+    });
+
+    service.writes.length = 0;
+    service.beforeWrite = () => otherWrites({ paste: true, clipboard: true });
+    expect(await call("save-config", { output: { clipboard: true } })).toEqual({
+      success: false,
+      error: "Version conflict.",
+    });
+    expect(service.writes.map(({ expectedVersion }) => expectedVersion)).toHaveLength(2);
+    expect(liveConfig().output).toEqual({ paste: false, clipboard: false });
+  });
+
+  it("tries once more under a new token", async () => {
+    await live.syncSharedPreferencesAfterAuth();
+    service.isTokenExpired = true;
+    expect(await call("save-config", withHints("x"))).toMatchObject({ success: true });
+    expect(hintsOf(service.preferences)).toEqual(["x"]);
+  });
+
+  it("gives way when the settings or the account changed while the cloud answered", async () => {
+    await live.syncSharedPreferencesAfterAuth();
+    service.beforeWrite = () => live.setActiveConfig(structuredClone(liveConfig()));
+    expect(await call("save-config", withHints("x"))).toMatchObject({
+      error: "Settings changed while saving. Refresh and try again.",
+    });
+    service.beforeWrite = () => signIn("eve");
+    expect(await call("save-config", withHints("y"))).toMatchObject({
+      error: "Account changed while saving.",
+    });
+    expect(liveConfig().cleanupRules).toEqual(DEFAULT_CONFIG.cleanupRules);
+  });
+
+  it("tells the page which hotkey is wrong, and stores the right ones as one form", async () => {
+    const latches = { dictationLatchKey: "space", copilotLatchKey: "c" };
+    expect(
+      await call("save-hotkeys", { ...latches, baseAssistantHotkey: "Ctrl+Space" }),
+    ).toStrictEqual({
+      success: false,
+      error: "Latch key cannot already be part of the base shortcut.",
+      errorCode: "invalid_latch",
+      field: "",
+    });
+    await call("save-hotkeys", { ...latches, baseAssistantHotkey: "win+ctrl" });
+    expect(loadConfig().config.app).toMatchObject({
+      baseAssistantHotkey: "Ctrl+Meta",
+      dictationLatchKey: "Space",
+      copilotLatchKey: "C",
+    });
+  });
+
+  it("keeps language and last choice where the transcription form leaves them open", async () => {
+    await live.syncSharedPreferencesAfterAuth();
+    const modes = {
+      transcription: {
+        improveWriting: { startMode: "remember", lastSelection: false },
+        transcription: { language: "auto", languageHints: ["fr"] },
+      },
+    };
+    await call("save-config", { modes });
+    const form = { mode: "local", improveWritingStartMode: "remember" };
+    expect(await call("save-audio-transcription-settings", form)).toMatchObject({
+      config: { modes, routing: { transcription: { mode: "local" } } },
+    });
+    const german = { mode: "cloud", improveWritingStartMode: "raw", transcriptionLanguage: "de" };
+    expect(await call("save-audio-transcription-settings", german)).toMatchObject({
+      modes: {
+        transcription: {
+          improveWriting: { startMode: "raw", lastSelection: null },
+          transcription: { language: "de", languageHints: [] },
+        },
+      },
+    });
+  });
+
+  it("resets every setting of the settings pages and keeps the window", async () => {
+    await live.syncSharedPreferencesAfterAuth();
+    const kept = {
+      name: "Mine",
+      window: { width: 800 },
+      overlay: { positionMode: "cursor-display" },
+    };
+    await call("save-config", {
+      app: { ...kept, privacy: { persistAudio: false }, copilotLatchKey: "X" },
+      ...withHints("one", "two"),
+    });
+    await call("reset-all-settings");
+    expect(liveConfig()).toEqual(simplemerge(DEFAULT_CONFIG as unknown, { app: kept }));
+  });
+});
+
+describe("the live settings", () => {
+  it("follow the account: defaults at a change, its own values after a pull", async () => {
+    await live.syncSharedPreferencesAfterAuth();
+    expect(liveConfig().cleanupRules.vocabularyHints).toEqual(["Ada", "Lovelace"]);
+    expect(sent.map(([target, channel]) => [target, channel])).toEqual([
+      ["engine", "config-state-changed"],
+      ["main", "config-state-changed"],
+    ]);
+    signIn("");
+    expect(liveConfig().cleanupRules).toEqual(DEFAULT_CONFIG.cleanupRules);
+  });
+
+  it("drop a pull that a save or another account overtook", async () => {
+    const overtakenBySave = live.syncSharedPreferencesAfterAuth();
+    await call("save-config", { app: { audioCues: { start: false } } });
+    await overtakenBySave;
+    const overtakenByAccount = live.syncSharedPreferencesAfterAuth();
+    signIn("eve");
+    await overtakenByAccount;
+    expect(liveConfig().app.audioCues.start).toBe(false);
+    expect(liveConfig().cleanupRules).toEqual(DEFAULT_CONFIG.cleanupRules);
+  });
+});
