@@ -69,9 +69,10 @@ export function setOverlayIdleHoverState(hovered: boolean): void {
   emitOverlayState();
 }
 
-export function setOverlayIdleContextMenuHandler(handler: unknown): void {
-  contextMenuHandler =
-    typeof handler === "function" ? (handler as OverlayIdleContextMenuHandler) : null;
+export function setOverlayIdleContextMenuHandler(
+  handler: OverlayIdleContextMenuHandler | null,
+): void {
+  contextMenuHandler = handler;
 }
 
 export function setOverlayIdleContextMenuOpen(open: boolean): void {

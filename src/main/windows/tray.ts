@@ -1,5 +1,6 @@
 import { app, Menu, type MenuItemConstructorOptions, nativeImage, Tray } from "electron";
 import type { AppConfig, SettingsSectionId } from "../../shared/settings/app-config.ts";
+import { getApplicationName } from "../../shared/settings/config-normalize.ts";
 import {
   hideMainWindow,
   navigateMainWindowToSettings,
@@ -78,7 +79,7 @@ export function createTray(cfg?: AppConfig | null): void {
     console.warn("Tray icon failed to load. Tray disabled.", errorText(error));
     return;
   }
-  windowState.tray.setToolTip(String(cfg?.app?.name || "Tovrin"));
+  windowState.tray.setToolTip(cfg ? getApplicationName(cfg) : "Tovrin");
   refreshTrayContextMenu();
   windowState.tray.on("click", toggleMainWindow);
 }

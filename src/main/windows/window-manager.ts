@@ -28,6 +28,7 @@ export {
   setOverlayIdleContextMenuOpen,
   setOverlayIdleHoverState,
 } from "../overlay/overlay-idle-hover.ts";
+export { setOverlayImproveEnabled } from "../overlay/overlay-improve-toggle.ts";
 export {
   applyIndicatorState,
   applyOverlayWaveformLevel,
@@ -58,6 +59,12 @@ export {
 } from "../overlay/overlay-toasts.ts";
 export { createOverlayWindow } from "../overlay/overlay-window.ts";
 export { reassertOverlayIfActive } from "../overlay/overlay-window-level.ts";
+export {
+  resetBacktickToggleState,
+  resetQuickRecordingCancelState,
+  syncBacktickToggleHotkey,
+  syncQuickRecordingCancelHotkey,
+} from "../overlay/recording-shortcuts.ts";
 export { createEngineWindow } from "./engine-window.ts";
 export {
   createMainWindow,

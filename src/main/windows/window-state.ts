@@ -42,8 +42,16 @@ export function sendToSurface<Channel extends EventChannelName>(
   return window ? (windowState.registry?.send(window, channel, payload) ?? false) : false;
 }
 
+const engineResetListeners: (() => void)[] = [];
+
+/** For what must not outlive the engine's page, whatever ended it. */
+export function onEngineReset(listener: () => void): void {
+  engineResetListeners.push(listener);
+}
+
 export function reportEngineReset(reason: string): void {
   windowState.engineLifecycle.onReset?.(reason);
+  for (const listener of engineResetListeners) listener();
 }
 
 export const errorText = (error: unknown): string =>

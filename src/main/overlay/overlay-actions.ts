@@ -1,0 +1,78 @@
+import { clipboard } from "electron";
+import type { OverlayAction, OverlayActionResult } from "../../shared/overlay/overlay-action.ts";
+import type { SettingsSectionId } from "../../shared/settings/app-config.ts";
+import { navigateMainWindowToSettings } from "../windows/main-window.ts";
+import { getLiveWindow, sendToSurface } from "../windows/window-state.ts";
+import { setOverlayIdleHoverState } from "./overlay-idle-hover.ts";
+import { MAX_DIAGNOSTIC_TEXT_LENGTH } from "./overlay-toast-payload.ts";
+import { dismissOverlayToast, setOverlayToastHover } from "./overlay-toasts.ts";
+
+type Outcome = Omit<OverlayActionResult, "actionId">;
+
+const SUCCESS: Outcome = { success: true };
+
+function logOverlayAction(stage: string, action: OverlayAction, details: object = {}): void {
+  const isHover = action.type === "toast_hover" || action.type === "idle_hover";
+  if (isHover && !action.actionId) return;
+  const { actionId = "", type, mode = "", source = "", hotkey = "", event = "" } = action;
+  const line = { stage, actionId, type, mode, source, hotkey, event, ...details };
+  console.info("[overlay-action]", JSON.stringify(line));
+}
+
+function forwardToEngine(action: OverlayAction): boolean {
+  const forwarded = sendToSurface("engine", "overlay-action", action);
+  logOverlayAction("main_forwarded", action, { forwarded });
+  return forwarded;
+}
+
+function openToast(action: OverlayAction): Outcome {
+  dismissOverlayToast();
+  if (action.destination?.kind === "settings") {
+    const section = (action.destination.section ?? "") as SettingsSectionId | "";
+    return { success: navigateMainWindowToSettings(section, "toast") };
+  }
+  if (action.action?.kind && getLiveWindow("engine")) return { success: forwardToEngine(action) };
+  return { success: false, error: "No toast action is available." };
+}
+
+function copyToastDetails(action: OverlayAction): Outcome {
+  const details = (action.diagnosticText ?? "").trim().slice(0, MAX_DIAGNOSTIC_TEXT_LENGTH);
+  if (!details) return { success: false, error: "No diagnostic details are available." };
+  clipboard.writeText(details);
+  dismissOverlayToast();
+  return SUCCESS;
+}
+
+function controlEngine(action: OverlayAction): Outcome {
+  if (!getLiveWindow("engine")) {
+    logOverlayAction("main_forward_failed", action, { reason: "engine-unavailable" });
+    return { success: false, error: "The voice engine is unavailable." };
+  }
+  if (forwardToEngine(action)) return SUCCESS;
+  return { success: false, error: "Could not forward overlay action." };
+}
+
+function route(action: OverlayAction): Outcome {
+  switch (action.type) {
+    case "toast_dismiss":
+      dismissOverlayToast();
+      return SUCCESS;
+    case "toast_click":
+      return openToast(action);
+    case "toast_copy_details":
+      return copyToastDetails(action);
+    case "toast_hover":
+      setOverlayToastHover(action.hovered === true);
+      return SUCCESS;
+    case "idle_hover":
+      setOverlayIdleHoverState(action.hovered === true);
+      return SUCCESS;
+    default:
+      return controlEngine(action);
+  }
+}
+
+export function dispatchOverlayAction(action: OverlayAction): OverlayActionResult {
+  logOverlayAction("main_received", action);
+  return { ...route(action), actionId: action.actionId ?? "" };
+}

@@ -1,0 +1,87 @@
+import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
+import type { IpcHandlerContext } from "../app/handler-context.ts";
+import type { IpcRegistry } from "../ipc/registry.ts";
+import { markHotkeyOverlayRendererReady } from "../native/hotkey-event-bridge.ts";
+import { dispatchOverlayAction } from "./overlay-actions.ts";
+import { refreshOverlayState } from "./overlay-emit.ts";
+import { setOverlayIdleContextMenuHandler } from "./overlay-idle-hover.ts";
+import { showOverlayIdleMenu } from "./overlay-idle-menu.ts";
+import { registerImproveToggle } from "./overlay-improve-toggle.ts";
+import { applyIndicatorState, applyOverlayWaveformLevel } from "./overlay-indicator.ts";
+import { markOverlayStatePainted } from "./overlay-paint-gates.ts";
+import { reportOverlayInteractionRegion } from "./overlay-pass-through.ts";
+import {
+  beginOverlayManualDrag,
+  finishOverlayManualDrag,
+  moveOverlayTo,
+  resizeOverlaySize,
+} from "./overlay-placement.ts";
+import {
+  markOverlayPreviewStatePainted,
+  reportOverlayPreviewContentHeight,
+  setOverlayPreviewTemporaryMode,
+} from "./overlay-preview.ts";
+import { persistFixedOverlayPositionMode, persistOverlaySize } from "./overlay-saved-settings.ts";
+import { getOverlayConfig } from "./overlay-settings.ts";
+import { followRecordingForShortcuts } from "./recording-shortcuts.ts";
+
+export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
+  setOverlayIdleContextMenuHandler(({ window }) => showOverlayIdleMenu(ctx, window));
+  registerImproveToggle(ctx, registry);
+  registerStateChannels(ctx, registry);
+  registerPointerChannels(ctx, registry);
+  registerPreviewChannels(registry);
+}
+
+function registerStateChannels(ctx: IpcHandlerContext, registry: IpcRegistry): void {
+  registry.on("indicator-state", (_sender, state) => {
+    // The channel lets only states with a legal phase and mode pass.
+    followRecordingForShortcuts(state as IndicatorState);
+    applyIndicatorState(state as IndicatorState);
+  });
+  registry.on("overlay-waveform-level", (_sender, { level }) => applyOverlayWaveformLevel(level));
+  registry.handle("overlay-dispatch-action", (_sender, action) => dispatchOverlayAction(action));
+  registry.handle("overlay-get-style", getOverlayConfig);
+  registry.on("overlay-renderer-ready", () => {
+    ctx.onOverlayRendererReady();
+    markHotkeyOverlayRendererReady();
+    refreshOverlayState();
+  });
+  registry.on("overlay-report-paint", (_sender, paint) => {
+    const result = markOverlayStatePainted(paint);
+    if (!result.accepted) return;
+    // A recovery may reuse a load that was already under way; the page then never says "ready" again.
+    markHotkeyOverlayRendererReady();
+    if (result.firstPaint) ctx.onOverlayFirstPaint({ sequence: result.sequence });
+  });
+}
+
+function registerPointerChannels(ctx: IpcHandlerContext, registry: IpcRegistry): void {
+  registry.on("overlay-input-health", (_sender, report) =>
+    console.info("[overlay-input-health]", JSON.stringify(report)),
+  );
+  registry.on("overlay-report-interaction-region", (_sender, region) =>
+    reportOverlayInteractionRegion(region),
+  );
+  registry.on("overlay-drag-start", beginOverlayManualDrag);
+  registry.on("overlay-set-position", (_sender, { x, y }) => moveOverlayTo(x, y));
+  registry.on("overlay-drag-end", () => {
+    if (finishOverlayManualDrag()) persistFixedOverlayPositionMode(ctx);
+  });
+  registry.on("overlay-set-size", (_sender, { size }) => resizeOverlaySize(size));
+  registry.on("overlay-resize-end", (_sender, { size }) =>
+    persistOverlaySize(ctx, resizeOverlaySize(size, { persist: true })),
+  );
+}
+
+function registerPreviewChannels(registry: IpcRegistry): void {
+  registry.on("overlay-preview-set-temporary-mode", (_sender, { mode }) =>
+    setOverlayPreviewTemporaryMode(mode),
+  );
+  registry.on("overlay-preview-report-content-height", (_sender, report) =>
+    reportOverlayPreviewContentHeight(report),
+  );
+  registry.on("overlay-preview-report-paint", (_sender, paint) =>
+    markOverlayPreviewStatePainted(paint),
+  );
+}

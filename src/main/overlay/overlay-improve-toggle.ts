@@ -1,0 +1,61 @@
+import type { AppConfig } from "../../shared/settings/app-config.ts";
+import {
+  getEffectiveOverlayImproveWritingEnabled,
+  getImproveWritingPreferencesFromConfig,
+} from "../../shared/settings/improve-writing.ts";
+import { simplemerge } from "../../shared/settings/simplemerge.ts";
+import type { IpcHandlerContext } from "../app/handler-context.ts";
+import type { IpcRegistry } from "../ipc/registry.ts";
+import { persistLocalConfig } from "../settings/persist-settings.ts";
+import { errorText } from "../windows/window-state.ts";
+
+export interface OverlayImproveCapability {
+  available: boolean;
+  engine: "cloud" | "local";
+  reason: string;
+}
+
+/** The AI rewrite as the overlay shows it. */
+let improveEnabled = false;
+
+export function setOverlayImproveEnabled(value: unknown): void {
+  improveEnabled = Boolean(value);
+}
+
+export function getOverlayImproveCapability(ctx: IpcHandlerContext): OverlayImproveCapability {
+  if (ctx.getConfig().routing.transcription.mode !== "local") {
+    return { available: true, engine: "cloud", reason: "" };
+  }
+  const available = ctx.voiceCapabilityService?.getSnapshot().models.cleanup === "ready";
+  const reason = available ? "" : "Download Tovrin Cleanup in Settings to enable AI rewrite.";
+  return { available, engine: "local", reason };
+}
+
+function changeImproveEnabled(ctx: IpcHandlerContext, value: boolean): void {
+  const { available } = getOverlayImproveCapability(ctx);
+  improveEnabled = available && value;
+  if (!available) return;
+  const config = ctx.getConfig();
+  if (getImproveWritingPreferencesFromConfig(config).startMode !== "remember") return;
+  const improveWriting = { lastSelection: improveEnabled };
+  try {
+    const next = simplemerge<AppConfig>(config, { modes: { transcription: { improveWriting } } });
+    persistLocalConfig(ctx, next);
+  } catch (error) {
+    console.error("Failed to persist improve writing selection:", errorText(error));
+  }
+}
+
+export function registerImproveToggle(ctx: IpcHandlerContext, registry: IpcRegistry): void {
+  setOverlayImproveEnabled(getEffectiveOverlayImproveWritingEnabled(ctx.getConfig()));
+  registry.on("overlay-set-transcription-improve-enabled", (_sender, value) =>
+    changeImproveEnabled(ctx, value),
+  );
+  registry.handle(
+    "overlay-get-transcription-improve-enabled",
+    () => improveEnabled && getOverlayImproveCapability(ctx).available,
+  );
+  registry.handle("overlay-get-transcription-improve-capability", () =>
+    getOverlayImproveCapability(ctx),
+  );
+}

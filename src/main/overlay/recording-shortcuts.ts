@@ -1,0 +1,129 @@
+import { randomUUID } from "node:crypto";
+import { globalShortcut } from "electron";
+import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
+import { errorText, getLiveWindow, onEngineReset, sendToSurface } from "../windows/window-state.ts";
+
+// Escape and the backtick belong to the application in front. They are borrowed only while a
+// recording runs.
+
+const DOUBLE_ESC_WINDOW_MS = 1000;
+const BACKTICK_TOGGLE_DEDUPE_MS = 250;
+
+const BACKTICK_VARIANTS = [
+  "",
+  "Ctrl+",
+  "Shift+",
+  "Alt+",
+  "Ctrl+Shift+",
+  "Ctrl+Alt+",
+  "Shift+Alt+",
+  "Ctrl+Shift+Alt+",
+].map((modifiers) => `${modifiers}\``);
+
+let quickRecordingCancelActive = false;
+let quickRecordingCancelRegistered = false;
+let backtickToggleRegistered = false;
+/** 0 when no first press waits for its second. */
+let lastEscapePressMs = 0;
+let lastBacktickToggleAtMs = 0;
+
+function registerShortcut(accelerator: string, onPress: () => void): boolean {
+  try {
+    return globalShortcut.register(accelerator, onPress);
+  } catch {
+    return false;
+  }
+}
+
+function handleEscapePress(): void {
+  const now = Date.now();
+  const isSecondPress = lastEscapePressMs !== 0 && now - lastEscapePressMs <= DOUBLE_ESC_WINDOW_MS;
+  lastEscapePressMs = isSecondPress ? 0 : now;
+  if (isSecondPress) {
+    sendToSurface("engine", "quick-recording-cancel", { reason: "escape", triggeredAtMs: now });
+  }
+}
+
+function sendDictationToggleToRenderer(hotkey: string): void {
+  if (!getLiveWindow("engine")) return;
+  const now = Date.now();
+  const log = (stage: string, details: object = {}) => {
+    const line = { stage, type: "toggle_improve", source: "global-hotkey", hotkey, ...details };
+    console.info("[overlay-action]", JSON.stringify(line));
+  };
+  const isRepeat =
+    lastBacktickToggleAtMs !== 0 && now - lastBacktickToggleAtMs < BACKTICK_TOGGLE_DEDUPE_MS;
+  if (isRepeat) {
+    log("global_hotkey_duplicate_ignored");
+    return;
+  }
+  lastBacktickToggleAtMs = now;
+  sendToSurface("engine", "overlay-action", {
+    actionId: randomUUID(),
+    type: "toggle_improve",
+    source: "global-hotkey",
+    event: "toggle-improve",
+    hotkey,
+    triggeredAtMs: now,
+  });
+  log("global_hotkey_dispatched", { triggeredAtMs: now });
+}
+
+export function resetQuickRecordingCancelState(): void {
+  if (!quickRecordingCancelRegistered) return;
+  try {
+    globalShortcut.unregister("Escape");
+  } catch (error) {
+    console.warn("Failed to unregister Escape quick-cancel hotkey:", errorText(error));
+  }
+  quickRecordingCancelRegistered = false;
+  lastEscapePressMs = 0;
+}
+
+export function syncQuickRecordingCancelHotkey(): void {
+  if (!quickRecordingCancelActive) resetQuickRecordingCancelState();
+  else quickRecordingCancelRegistered ||= registerShortcut("Escape", handleEscapePress);
+}
+
+export function resetBacktickToggleState(): void {
+  if (!backtickToggleRegistered) return;
+  for (const accelerator of BACKTICK_VARIANTS) {
+    try {
+      globalShortcut.unregister(accelerator);
+    } catch {
+      // This one was never ours.
+    }
+  }
+  backtickToggleRegistered = false;
+  lastBacktickToggleAtMs = 0;
+}
+
+export function syncBacktickToggleHotkey(): void {
+  if (!quickRecordingCancelActive) {
+    resetBacktickToggleState();
+    return;
+  }
+  if (backtickToggleRegistered) return;
+  const registered = BACKTICK_VARIANTS.filter((accelerator) =>
+    registerShortcut(accelerator, () => sendDictationToggleToRenderer(accelerator)),
+  );
+  backtickToggleRegistered = registered.length > 0;
+  if (!backtickToggleRegistered) {
+    console.warn("Dictation toggle hotkey: no backtick variant registered successfully");
+  }
+}
+
+function setQuickRecordingActive(active: boolean): void {
+  quickRecordingCancelActive = active;
+  syncQuickRecordingCancelHotkey();
+  syncBacktickToggleHotkey();
+}
+
+export function followRecordingForShortcuts({ phase, mode }: IndicatorState): void {
+  // Neither key does anything in a meeting, which reports every second for hours. It says nothing
+  // about a dictation that may run beside it either.
+  if (mode !== "meeting") setQuickRecordingActive(phase === "recording");
+}
+
+// An engine that has gone cannot say that its recording is over.
+onEngineReset(() => setQuickRecordingActive(false));
