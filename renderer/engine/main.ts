@@ -1,3 +1,6 @@
-import { bridge } from "../../src/shared/ipc/page-bridge.ts";
+import { startVoiceEngine } from "./boot.ts";
 
-bridge().registerRendererHealth("engine");
+startVoiceEngine().catch((error: unknown) => {
+  const reason = error instanceof Error ? error.stack || error.message : String(error);
+  console.error("Voice engine failed to start:", reason);
+});

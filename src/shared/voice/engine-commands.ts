@@ -1,5 +1,5 @@
 import type { HistoryEntryDetail } from "../history/history-records.ts";
-import type { HistoryRetryResult } from "../history/history-retry.ts";
+import type { HistoryRetryResult } from "../history/history-retry-result.ts";
 import type { VoiceStartPlan } from "../voice-capability/voice-start.ts";
 import type { TriggerInput, VoiceSessionTask } from "./voice-types.ts";
 

@@ -1,4 +1,3 @@
-import type { ActiveWindowInfo } from "../native/active-window-info.ts";
 import type { ScreenshotSeed } from "./copilot-context.ts";
 
 /** A picture that the copilot panel starts with. */
@@ -9,7 +8,7 @@ const asText = (value: unknown): string => (typeof value === "string" ? value : 
 
 export function buildInitialScreenshotFromSeed(
   seed: Partial<ScreenshotSeed> | null,
-  window: Partial<ActiveWindowInfo> | null,
+  window: Record<string, unknown> | null,
 ): PanelScreenshot | null {
   const dataUrl = trimmed(seed?.dataUrl);
   if (!dataUrl.startsWith("data:image/")) return null;
@@ -38,7 +37,7 @@ export function buildPanelInitialScreenshots({
 }: {
   screenshotSeed: Partial<ScreenshotSeed> | null;
   screenshotDataUrl: string | null;
-  windowInfo: Partial<ActiveWindowInfo> | null;
+  windowInfo: Record<string, unknown> | null;
 }): PanelScreenshot[] {
   const seed = { ...screenshotSeed, dataUrl: screenshotDataUrl ?? "" };
   const screenshot = buildInitialScreenshotFromSeed(seed, windowInfo);

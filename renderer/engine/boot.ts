@@ -1,0 +1,85 @@
+import { teardownQuickRecordingMicrophone } from "../../src/shared/audio/microphone.ts";
+import { getUserFacingError } from "../../src/shared/errors/user-facing-error.ts";
+import { bridge } from "../../src/shared/ipc/page-bridge.ts";
+import { isRecord } from "../../src/shared/ipc/value-limits.ts";
+import {
+  setError,
+  setStatus,
+  updateCopyButtonState,
+} from "../../src/shared/voice/dictation-panel.ts";
+import { readControllerImproveWriting } from "../../src/shared/voice/improve-writing.ts";
+import { cancelQuickRecording } from "../../src/shared/voice/runtime-actions.ts";
+import { setRuntimeField } from "../../src/shared/voice/runtime-adapter.ts";
+import { serveEngineCommands } from "./engine-command-table.ts";
+import { createEngineHotkeyHandler, type EngineHotkeyHandler } from "./hotkey-handler.ts";
+import { createRepeatedActionFilter, handleEngineOverlayAction } from "./overlay-actions.ts";
+import { handleEnginePowerEvent } from "./power-events.ts";
+import { applyEngineRuntimeUpdate } from "./settings-sync.ts";
+import {
+  createEngineStatePublisher,
+  getEngineStateSnapshot,
+  publishStateChanges,
+} from "./state-publisher.ts";
+
+function showFailureOf(operation: string) {
+  return (error: unknown): void => {
+    const { title, message } = getUserFacingError(error, { operation });
+    setError(`${title}. ${message}`);
+  };
+}
+
+function followController(hotkeyHandler: EngineHotkeyHandler): void {
+  const api = bridge();
+  api.onConfigStateChanged((config) => {
+    if (isRecord(config)) applyEngineRuntimeUpdate({ config });
+  });
+  api.onAuthStateChanged((authState) => {
+    if (isRecord(authState)) applyEngineRuntimeUpdate({ authState });
+  });
+  api.onToggleTranscription((payload) => {
+    hotkeyHandler
+      .handleHotkey("toggle-transcription", payload)
+      .catch(showFailureOf("transcription hotkey action"));
+  });
+  api.onToggleCopilot((payload) => {
+    hotkeyHandler
+      .handleHotkey("toggle-copilot", payload)
+      .catch(showFailureOf("Copilot hotkey action"));
+  });
+  const isRepeated = createRepeatedActionFilter();
+  api.onOverlayAction((action) => {
+    if (isRepeated(action)) return;
+    handleEngineOverlayAction(action).catch(showFailureOf("overlay action"));
+  });
+  api.onQuickRecordingCancel(() => cancelQuickRecording());
+  api.onPowerEvent(handleEnginePowerEvent);
+  globalThis.addEventListener("beforeunload", () => {
+    teardownQuickRecordingMicrophone();
+  });
+}
+
+/** Settles once the controller may send hotkeys. Only the requests in the middle are waited for. */
+export async function startVoiceEngine(): Promise<void> {
+  const hotkeyHandler = createEngineHotkeyHandler();
+  const publish = createEngineStatePublisher();
+  serveEngineCommands(hotkeyHandler);
+  publishStateChanges(publish);
+
+  const api = bridge();
+  const [config, runtimePolicy, authState, isRewriteOn] = await Promise.all([
+    api.getConfig(),
+    api.getRuntimePolicy(),
+    api.getAuthState(),
+    readControllerImproveWriting(),
+  ]);
+
+  // From here on nothing may wait: the full state must leave before "ready" and before any patch.
+  setRuntimeField("overlayImproveWritingEnabled", isRewriteOn);
+  applyEngineRuntimeUpdate({ config, runtimePolicy, authState });
+  setStatus("Idle", "idle");
+  updateCopyButtonState();
+  followController(hotkeyHandler);
+  api.publishEngineState(getEngineStateSnapshot());
+  api.registerRendererHealth?.("engine");
+  api.engineReady();
+}

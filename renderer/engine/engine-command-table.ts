@@ -1,0 +1,80 @@
+import { bridge } from "../../src/shared/ipc/page-bridge.ts";
+import {
+  copyMeetingTranscript,
+  setMeetingCaptureMode,
+  setMeetingIdentifySpeakers,
+  setMeetingSpeakerName,
+  toggleMeeting,
+} from "../../src/shared/voice/absent-features.ts";
+import {
+  copyLastTranscription,
+  setError,
+  setLastTranscriptionRequestId,
+  setLastTranscriptionText,
+  setStatus,
+} from "../../src/shared/voice/dictation-panel.ts";
+import type { EngineCommand, EngineCommands } from "../../src/shared/voice/engine-commands.ts";
+import {
+  processHistoryRetryRequest,
+  setOverlayImproveWritingEnabled,
+  toggleRecording,
+} from "../../src/shared/voice/runtime-actions.ts";
+import type { EngineHotkeyHandler } from "./hotkey-handler.ts";
+
+/** A command that answers null may return anything that says nothing. */
+type Handlers = {
+  [Name in keyof EngineCommands]: (
+    ...args: Parameters<EngineCommands[Name]>
+  ) => ReturnType<EngineCommands[Name]> extends null
+    ? void | Promise<void>
+    : ReturnType<EngineCommands[Name]> | Promise<ReturnType<EngineCommands[Name]>>;
+};
+
+function buildEngineCommandTable({ setOnboardingPractice }: EngineHotkeyHandler): Handlers {
+  return {
+    toggleRecording: (mode, trigger = null) => toggleRecording(mode, trigger),
+    setOverlayImproveWritingEnabled: (enabled, trigger = null) =>
+      setOverlayImproveWritingEnabled(Boolean(enabled), trigger),
+    processHistoryRetry: processHistoryRetryRequest,
+    setDictationStatus: setStatus,
+    setDictationError: setError,
+    setLastTranscription(text, requestId) {
+      setLastTranscriptionText(text);
+      setLastTranscriptionRequestId(requestId);
+    },
+    copyLastTranscription,
+    toggleMeeting,
+    setMeetingCaptureMode,
+    setMeetingIdentifySpeakers: (enabled) => setMeetingIdentifySpeakers(Boolean(enabled)),
+    setMeetingSpeakerName,
+    copyMeetingTranscript,
+    setOnboardingPractice,
+  };
+}
+
+/** Serves the commands of the views, each as soon as it arrives. */
+export function serveEngineCommands(hotkeyHandler: EngineHotkeyHandler): void {
+  // A map, so that a name such as "toString" is as unknown as any other.
+  const commands = new Map<string, (...args: never[]) => unknown>(
+    Object.entries(buildEngineCommandTable(hotkeyHandler)),
+  );
+
+  async function run({ name, args }: EngineCommand): Promise<unknown> {
+    const handler = commands.get(name);
+    if (!handler) throw new Error(`Unknown engine command '${name}'.`);
+    return (await handler(...((Array.isArray(args) ? args : []) as never[]))) ?? null;
+  }
+
+  bridge().onEngineCommand(async (command) => {
+    const { id } = command;
+    try {
+      bridge().sendEngineCommandResult({ id, ok: true, value: await run(command) });
+    } catch (error) {
+      bridge().sendEngineCommandResult({
+        id,
+        ok: false,
+        error: error instanceof Error ? error.message : String(error),
+      });
+    }
+  });
+}

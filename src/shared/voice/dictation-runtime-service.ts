@@ -1,0 +1,21 @@
+import { bridge } from "../ipc/page-bridge.ts";
+import { callEngineCommand } from "./engine-client.ts";
+
+function warnAbout(what: string) {
+  return (error: unknown) =>
+    console.warn(`Voice engine ${what} failed:`, error instanceof Error ? error.message : error);
+}
+
+export function reportDictationErrorToEngine(message: string): void {
+  callEngineCommand("setDictationError", message).catch(warnAbout("error update"));
+}
+
+export function reportLastTranscriptionToEngine(text: string, requestId: string | null): void {
+  callEngineCommand("setLastTranscription", text, requestId).catch(
+    warnAbout("last transcription update"),
+  );
+}
+
+export async function writeClipboardFromView(text: string): Promise<void> {
+  await bridge().writeClipboard(text);
+}
