@@ -100,7 +100,7 @@ export interface CopilotLlmRequest {
   audioDurationMs?: number | null;
   windowInfo?: ActiveWindowInfo | null;
   screenshotDataUrl?: string | null;
-  selectedText?: string;
+  selectedText?: SelectedTextCapture | null;
   modeName?: string;
   traceId?: string;
   executionSessionToken?: string;
