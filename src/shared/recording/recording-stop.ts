@@ -1,0 +1,365 @@
+import {
+  getQuickRecordingMicrophonePermissionMode,
+  hasReusableAudioTrack,
+  releaseQuickRecordingMicrophoneInternal,
+} from "../audio/microphone.ts";
+import { maybeShowAccountLimitToast } from "../cloud/account-refresh.ts";
+import {
+  getExecutionModeForRequestMode,
+  getTranscriptionRoutingMode,
+  shouldUseCloudDictationPipeline,
+} from "../cloud/routing.ts";
+import { transcribeAudio } from "../cloud/transcribe-audio.ts";
+import { appendTraceDetailTiming } from "../history/history-entry-payload.ts";
+import { setLiveTrace } from "../history/live-trace.ts";
+import { bridge } from "../ipc/page-bridge.ts";
+import { awaitWithTimeout } from "../voice/await-with-timeout.ts";
+import { appendTraceDetails } from "../voice/diagnostics.ts";
+import { setError, setStatus } from "../voice/dictation-panel.ts";
+import { getOverlayMode } from "../voice/indicator-payloads.ts";
+import {
+  publishQuickProcessingOverlayState,
+  stopOverlayWaveformLevelMonitor,
+} from "../voice/overlay-publication.ts";
+import { buildPanelInitialScreenshots } from "../voice/panel-screenshots.ts";
+import { isCopilotTask } from "../voice/recording-session.ts";
+import { recordingLifecycle, state } from "../voice/runtime-state.ts";
+import { normalizeMutableVoiceSessionTask } from "../voice/session-model.ts";
+import { showRuntimeFailureToast, showRuntimeToast } from "../voice/toasts.ts";
+import type { VoiceExecutionTask, VoiceSessionTask } from "../voice/voice-types.ts";
+import { recordingAudioDucking } from "./audio-ducking.ts";
+import {
+  type CopilotContextRequest,
+  collectCopilotContext,
+  handOverToChat,
+  opensChatFromCopilot,
+  requestCopilotContext,
+  usesCloudCopilot,
+} from "./copilot-processing.ts";
+import { clearMutableRecordingCaptureState, type LocalRecording } from "./local-recording.ts";
+import { runProcessingPipeline, type Transcript } from "./processing-pipeline.ts";
+import {
+  finalizeFailedCapture,
+  finishCanceledRecording,
+  finishEmptyRecording,
+  finishSilentRecording,
+  RECORDING_TOO_SHORT_MESSAGE,
+  shouldBypassRecordingProcessing,
+  shouldCancelRecordingForDuration,
+} from "./recording-endings.ts";
+import {
+  deliverResult,
+  finishProcessedRecording,
+  handleProcessingFailure,
+} from "./recording-finish.ts";
+import {
+  createStoppedRecording,
+  type StoppedRecording,
+  wasCanceledWhileProcessing,
+} from "./stopped-recording.ts";
+
+const DICTATION_WINDOW_INFO_WAIT_MS = 750;
+
+const messageOf = (failure: unknown): string =>
+  failure instanceof Error ? failure.message : String(failure);
+
+export function resolveRecordingModeAtStop({
+  activeRecordingMode,
+  currentMode,
+  modeAtStart,
+}: Record<"activeRecordingMode" | "currentMode" | "modeAtStart", unknown>): VoiceSessionTask {
+  return (
+    normalizeMutableVoiceSessionTask(activeRecordingMode) ??
+    normalizeMutableVoiceSessionTask(currentMode) ??
+    normalizeMutableVoiceSessionTask(modeAtStart) ??
+    "transcription"
+  );
+}
+
+interface LocalSpeechEnd {
+  text: string;
+  finalizationMs: number | null;
+  failure: unknown;
+}
+
+async function finishLocalSpeech({ localSpeech }: LocalRecording): Promise<LocalSpeechEnd> {
+  if (!localSpeech) return { text: "", finalizationMs: null, failure: null };
+  const startedAtMs = Date.now();
+  let text = "";
+  let failure: unknown = null;
+  try {
+    if (shouldBypassRecordingProcessing(state.pendingStopIntent)) await localSpeech.cancel();
+    else text = await localSpeech.stop();
+  } catch (error) {
+    failure = error ?? new Error("Local realtime transcription finalization failed.");
+  }
+  if (text) localSpeech.publishPreview(text, { final: true });
+  return { text, finalizationMs: Date.now() - startedAtMs, failure };
+}
+
+async function receiveCloudSession(stopped: StoppedRecording): Promise<void> {
+  try {
+    const session = await stopped.recording.cloudSession;
+    stopped.batchSession = session?.transport === "batch" ? session : null;
+  } catch (failure) {
+    throw new Error(`Cloud recording session failed to start: ${messageOf(failure)}`);
+  }
+}
+
+function releaseMicrophoneAfterStop(): void {
+  const isPerRecording = getQuickRecordingMicrophonePermissionMode() === "per_recording";
+  if (!isPerRecording && hasReusableAudioTrack(state.mediaStream)) {
+    console.debug("[mic-lifecycle] Kept: continuous mode with reusable track");
+    return;
+  }
+  releaseQuickRecordingMicrophoneInternal({ force: true });
+  const reason = isPerRecording ? "per_recording mode" : "track not reusable";
+  console.debug(`[mic-lifecycle] Released: ${reason}`);
+}
+
+function heardNobody({ speechMonitor }: LocalRecording): boolean {
+  return speechMonitor?.canDetermineSilence() === true && !speechMonitor.hasSpeech();
+}
+
+function showProcessing(mode: VoiceSessionTask, text: string): void {
+  setStatus(text, "processing");
+  publishQuickProcessingOverlayState(getOverlayMode(mode), text);
+}
+
+function startLiveTrace(stopped: StoppedRecording): void {
+  const { mode, recording, requestId } = stopped;
+  const { trigger } = recording;
+  stopped.traceRun = {
+    requestId,
+    mode,
+    status: "running",
+    startedAtMs: trigger?.triggeredAtMs ?? recording.startedAtMs,
+    completedAtMs: null,
+    triggerSource: trigger?.source ?? "unknown",
+    triggerHotkey: trigger?.hotkey ?? "",
+    triggerEvent: trigger?.event ?? "",
+    traceDetails: recording.stageTimings,
+  };
+  state.liveTraceRun = stopped.traceRun;
+  setLiveTrace(stopped.traceRun);
+}
+
+/** Null when one cloud request will hear the audio and write the result in one go. */
+function startTranscription(
+  stopped: StoppedRecording,
+  localText: string,
+): Promise<Transcript> | null {
+  const { batchSession, recording } = stopped;
+  const isCloudDictation = stopped.mode === "dictation" && shouldUseCloudDictationPipeline();
+  if (isCloudDictation || usesCloudCopilot(stopped)) return null;
+  if (recording.localSpeech) return Promise.resolve({ text: localText });
+  const transcript = transcribeAudio(stopped.audio, null, {
+    traceId: stopped.requestId,
+    executionSessionToken: batchSession?.sessionToken ?? "",
+    preparedExecutionSession: batchSession,
+    audioDurationMs: stopped.durationMs,
+    onTraceStage: (stage) => appendTraceDetails(recording.stageTimings, [stage]),
+    signal: recording.signal,
+  });
+  // It may fail while the context is still being awaited; whoever awaits it reports that.
+  transcript.catch(() => {});
+  return transcript;
+}
+
+async function runPipeline(
+  stopped: StoppedRecording,
+  mode: VoiceExecutionTask,
+  transcriptPromise: Promise<Transcript> | null,
+  details: Partial<Parameters<typeof runProcessingPipeline>[0]>,
+): Promise<void> {
+  const { batchSession, recording } = stopped;
+  stopped.result = await runProcessingPipeline({
+    transcribeAudio,
+    mode,
+    audioBlob: stopped.audio,
+    audioDurationMs: stopped.durationMs,
+    transcriptPromise,
+    windowInfo: stopped.windowInfo,
+    selectedTextCapture: stopped.selectedTextCapture,
+    requestId: stopped.requestId,
+    stageTimings: recording.stageTimings,
+    isLocalSttExecution: getTranscriptionRoutingMode(null, state) === "local",
+    executionSessionToken: batchSession?.sessionToken ?? "",
+    preparedExecutionSession: batchSession,
+    cleanupRules: state.config?.cleanupRules ?? null,
+    localCleanup: state.config?.localCleanup ?? null,
+    signal: recording.signal,
+    ...details,
+  });
+  // Only a failed transcription ends here: there is nothing to deliver.
+  if (stopped.result.status === "error") throw new Error(stopped.result.errorMessage);
+}
+
+function reportFallback({ result }: StoppedRecording, modeLabel: "Copilot" | "Dictation"): void {
+  if (result.status !== "warning") return;
+  const { warningMessage } = result;
+  const isExplained = maybeShowAccountLimitToast(warningMessage, { modeLabel });
+  console.error(`${modeLabel} pipeline failed; falling back to transcript.`, warningMessage);
+  const message = `${modeLabel} failed, using transcription. ${warningMessage}`;
+  setError(message);
+  if (isExplained) return;
+  showRuntimeFailureToast(message, {
+    title: `${modeLabel} fallback`,
+    dedupeKey: `recording:${modeLabel.toLowerCase()}_pipeline_warning`,
+  });
+}
+
+async function answerCopilotQuestion(
+  stopped: StoppedRecording,
+  context: CopilotContextRequest,
+  transcript: Promise<Transcript> | null,
+): Promise<void> {
+  await collectCopilotContext(stopped, context);
+  const { requestId, screenshotDataUrl, selectedTextCapture, windowInfo } = stopped;
+  const contextSelection = { includeScreenshot: context.includeScreenshot };
+  stopped.streamCopilotDisplayToPanel = usesCloudCopilot(stopped) && stopped.batchSession !== null;
+  await runPipeline(stopped, "copilot", transcript, {
+    screenshotDataUrl,
+    streamCopilotDisplayToPanel: stopped.streamCopilotDisplayToPanel,
+    copilotPanelSeed: {
+      requestId,
+      startedAt: new Date(stopped.stopRequestedAtMs).toISOString(),
+      windowInfo,
+      screenshotDataUrl,
+      initialScreenshots: buildPanelInitialScreenshots(stopped),
+      selectedText: selectedTextCapture,
+      contextSelection,
+    },
+  });
+  if (!wasCanceledWhileProcessing(stopped)) reportFallback(stopped, "Copilot");
+}
+
+async function writeDictation(
+  stopped: StoppedRecording,
+  mode: "transcription" | "dictation",
+  transcript: Promise<Transcript> | null,
+  localText: string,
+): Promise<void> {
+  const { localSpeech, stageTimings } = stopped.recording;
+  if (mode === "dictation") {
+    const startedAtMs = Date.now();
+    stopped.windowInfo = await awaitWithTimeout(
+      bridge().getActiveWindowInfo(),
+      DICTATION_WINDOW_INFO_WAIT_MS,
+      null,
+    );
+    appendTraceDetailTiming(stageTimings, "dictation_window_info_wait", startedAtMs);
+  }
+  await runPipeline(stopped, mode, transcript, {
+    fallbackTranscript: localText || localSpeech?.text || state.liveTranscriptPreview,
+    onStatusUpdate: (text) => showProcessing(mode, text),
+  });
+  if (mode !== "dictation" || wasCanceledWhileProcessing(stopped)) return;
+  const { infoMessage } = stopped.result;
+  if (infoMessage.trim()) {
+    showRuntimeToast({
+      title: "Dictation fallback",
+      message: infoMessage,
+      variant: "info",
+      durationMs: 2500,
+      dedupeKey: "recording:dictation_fallback",
+    });
+  }
+  reportFallback(stopped, "Dictation");
+}
+
+async function processRecording(stopped: StoppedRecording, localText: string): Promise<void> {
+  const { recording } = stopped;
+  await receiveCloudSession(stopped);
+  const { activeRecordingMode, currentMode } = state;
+  const { modeAtStart } = recording;
+  const mode = resolveRecordingModeAtStop({ activeRecordingMode, currentMode, modeAtStart });
+  stopped.mode = mode;
+  stopped.result.executionModeUsed = getExecutionModeForRequestMode(mode);
+  showProcessing(mode, isCopilotTask(mode) ? "Processing..." : "Transcribing...");
+  appendTraceDetailTiming(
+    recording.stageTimings,
+    "recording_capture",
+    recording.startedAtMs,
+    stopped.processingStartedAtMs,
+  );
+  const transcript = startTranscription(stopped, localText);
+  const context = isCopilotTask(mode) ? requestCopilotContext(stopped) : null;
+  startLiveTrace(stopped);
+  clearMutableRecordingCaptureState();
+  state.currentMode = "transcription";
+  void stopped.getAudioAttachment();
+
+  if (mode === "transcription" || mode === "dictation") {
+    await writeDictation(stopped, mode, transcript, localText);
+  } else if (context && (mode === "copilotChat" || opensChatFromCopilot(stopped))) {
+    await handOverToChat(stopped, context, transcript);
+  } else if (context) {
+    await answerCopilotQuestion(stopped, context, transcript);
+  }
+}
+
+function endCanceledProcessing(stopped: StoppedRecording): void {
+  Object.assign(stopped.result, {
+    status: "cancelled",
+    errorMessage: "Recording canceled.",
+    warningMessage: "",
+    finalText: "",
+  });
+  if (stopped.hasTimedOut) {
+    finishCanceledRecording(stopped, "Transcription timed out. Please try again.", {
+      title: "Transcription timed out",
+      dedupeKey: "recording:processing_timeout",
+    });
+  } else {
+    finishCanceledRecording(stopped, "Recording canceled.");
+  }
+}
+
+async function processAndDeliver(stopped: StoppedRecording, speech: LocalSpeechEnd): Promise<void> {
+  let { failure } = speech;
+  try {
+    if (!failure) await processRecording(stopped, speech.text);
+  } catch (error) {
+    failure = error;
+  }
+  if (wasCanceledWhileProcessing(stopped)) endCanceledProcessing(stopped);
+  else if (failure) handleProcessingFailure(stopped, failure);
+  else await deliverResult(stopped).catch((error) => handleProcessingFailure(stopped, error));
+  finishProcessedRecording(stopped);
+}
+
+/** Runs once, when the recorder has handed over its last piece, and ends the request. */
+export async function handleQuickRecordingStop(recording: LocalRecording): Promise<void> {
+  recording.stopWatchingTracks();
+  if (recording.captureFailure) {
+    finalizeFailedCapture(recording, recording.captureFailure);
+    return;
+  }
+  const stopRequestedAtMs = state.pendingStopRequestedAtMs ?? Date.now();
+  const speech = await finishLocalSpeech(recording);
+  // Read only now: the user may have cancelled while the last words were being recognised.
+  const stopIntent = state.pendingStopIntent;
+  recordingLifecycle.setStopIntent("process");
+  recordingLifecycle.markFinalizing();
+  stopOverlayWaveformLevelMonitor();
+  const stopped = createStoppedRecording(recording, stopRequestedAtMs, stopIntent);
+  stopped.localFinalizationMs = speech.finalizationMs;
+
+  if (shouldBypassRecordingProcessing(stopIntent)) {
+    finishCanceledRecording(stopped, "Recording canceled.");
+    return;
+  }
+  if (!speech.failure && shouldCancelRecordingForDuration(stopped.durationMs)) {
+    finishCanceledRecording(stopped, RECORDING_TOO_SHORT_MESSAGE, {});
+    return;
+  }
+  state.pendingStopTriggerContext = null;
+  state.pendingStopRequestedAtMs = null;
+  void recordingAudioDucking.release();
+  releaseMicrophoneAfterStop();
+
+  if (!speech.failure && heardNobody(recording)) finishSilentRecording(stopped);
+  else if (!speech.failure && stopped.audio.size === 0) finishEmptyRecording(stopped);
+  else await processAndDeliver(stopped, speech);
+}
