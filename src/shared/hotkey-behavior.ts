@@ -3,8 +3,10 @@ import type { HotkeyPhase, RecordingHotkeyMode } from "./native/hotkey-trigger.t
 /** Released sooner, the press was a slip and the recording it started is thrown away. */
 export const MIN_HOLD_RECORDING_DURATION_MS = 220;
 
+export type HotkeyAction = "start" | "stop" | "cancel" | "none";
+
 export type HotkeyActionDecision = {
-  action: "start" | "stop" | "cancel" | "none";
+  action: HotkeyAction;
   /** Whether the running recording was started by a press on this channel. */
   nextStartedOnDown: boolean;
 };

@@ -25,9 +25,3 @@ export type HotkeyTriggerPayload = {
   pressDurationMs: number | null;
   triggeredAtMs: number;
 };
-
-/** Any mode but the two latch modes clears the latch. */
-export type HotkeyLatchStateRequest = {
-  mode?: string;
-  reason?: string;
-};

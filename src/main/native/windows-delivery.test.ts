@@ -1,0 +1,175 @@
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import type { GestureReleaseResult } from "./gesture-release-waits.ts";
+import { stopNativeContextReader } from "./native-context-reader.ts";
+import { stopNativeTextWriter } from "./native-text-writer.ts";
+import { pasteText } from "./paste-text.ts";
+import { captureSelectedTextForCopilot } from "./selected-text-capture.ts";
+import { typeText } from "./type-text.ts";
+
+const desktop = vi.hoisted(() => ({
+  appRoot: "",
+  clipboard: "",
+  /** What the copy keystroke will put on the clipboard, right after the snapshot was taken. */
+  selection: "",
+  isClipboardReadable: true,
+}));
+
+vi.mock("electron", () => {
+  class ClipboardItem {
+    readonly payloads: Record<string, string>;
+    constructor(payloads: Record<string, string>) {
+      this.payloads = payloads;
+    }
+    get types() {
+      return Object.keys(this.payloads);
+    }
+    async getType(type: string) {
+      return this.payloads[type];
+    }
+  }
+  return {
+    app: { isPackaged: false, getAppPath: () => desktop.appRoot },
+    ClipboardItem,
+    clipboard: {
+      read: async () => {
+        const item = new ClipboardItem({ "text/plain": desktop.clipboard });
+        desktop.clipboard = desktop.selection;
+        return [item];
+      },
+      write: async ([item]: ClipboardItem[]) => {
+        desktop.clipboard = item?.payloads["text/plain"] ?? "";
+      },
+      readText: async () => {
+        if (!desktop.isClipboardReadable) throw new Error("clipboard is busy");
+        return desktop.clipboard;
+      },
+      writeText: async (text: string) => {
+        desktop.clipboard = text;
+      },
+    },
+  };
+});
+
+const folder = mkdtempSync(path.join(tmpdir(), "windows-delivery-"));
+const programs = path.join(folder, "native/target/release");
+const base64 = (text: string) => Buffer.from(text).toString("base64");
+const realPlatform = process.platform;
+const setPlatform = (value: string) => Object.defineProperty(process, "platform", { value });
+
+/** What the two programs answer to each command from now on. */
+function script(answers: Record<string, object>) {
+  writeFileSync(path.join(folder, "answers.json"), JSON.stringify(answers));
+}
+
+beforeAll(() => {
+  mkdirSync(programs, { recursive: true });
+  desktop.appRoot = path.join(folder, "out/app");
+  for (const name of ["text-writer.exe", "context-reader.exe"]) {
+    const program = path.join(programs, name);
+    writeFileSync(
+      program,
+      `#!${process.execPath}
+require("node:readline").createInterface({ input: process.stdin }).on("line", (line) => {
+  const { id, command } = JSON.parse(line);
+  const answers = JSON.parse(require("node:fs").readFileSync("${folder}/answers.json", "utf8"));
+  console.log(JSON.stringify({ ...(answers[command] ?? { type: "error", error: "unscripted" }), id }));
+});
+`,
+    );
+    chmodSync(program, 0o755);
+  }
+});
+beforeEach(() => {
+  setPlatform("win32");
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  desktop.isClipboardReadable = true;
+});
+afterEach(() => {
+  setPlatform(realPlatform);
+  vi.restoreAllMocks();
+});
+afterAll(() => {
+  stopNativeContextReader();
+  stopNativeTextWriter();
+  rmSync(folder, { recursive: true });
+});
+
+it("fits dictated text to the caret, and says so when the paste was not confirmed", async () => {
+  const cursor_context = { success: true, status: "ok", beforeTextBase64: base64("I said") };
+  script({ cursor_context, paste: { sent: true } });
+  expect(await pasteText("Maybe later", { polish: true })).toMatchObject({
+    insertedText: " maybe later ",
+    polishDecisions: ["lowercase_first_word", "leading_space", "trailing_space"],
+  });
+
+  script({ paste: { sent: false, error: " " } });
+  const result = await pasteText("Maybe later", { polish: true });
+  expect(result).toMatchObject({
+    success: true,
+    channel: "clipboard-fallback",
+    deliveryError: "Paste injection was not confirmed. Text is in the clipboard.",
+    polishDecisions: ["unavailable_cursor_context", "trailing_space"],
+  });
+  expect(desktop.clipboard).toBe("Maybe later ");
+});
+
+const released: GestureReleaseResult = {
+  released: true,
+  reason: "released",
+  waitedMs: 300,
+  initialKeys: ["Ctrl"],
+  remainingKeys: [],
+};
+
+it.each([
+  ["keys stay down", { ...released, released: false }, ["100", "100"], "within five seconds"],
+  ["another window comes up", released, ["100", "200"], "active window changed"],
+  ["the same window is in front", released, ["100", "100"], undefined],
+  ["no window is known afterwards", released, ["100", null], undefined],
+])("with the hotkey held: %s", async (_name, release, handles, reason) => {
+  script({ paste: { sent: true } });
+  const windows = [...handles];
+  const result = await pasteText("text", {
+    _getPressedGestureKeys: () => ["Ctrl"],
+    _waitForGestureKeysReleased: async () => release,
+    _readActiveWindowInfo: async () => ({ hwnd: windows.shift() ?? null }) as never,
+  });
+  expect(result.channel).toBe(reason && "clipboard-fallback");
+  expect(result.deliveryError ?? "").toContain(reason ?? "");
+});
+
+it("pastes when Windows reports a failed insertion as successful", async () => {
+  const paste_insert = {
+    sent: false,
+    errorCode: "UIA_SELECTION_UNAVAILABLE",
+    collapseStatus: "Error",
+    error: "The operation completed successfully. (0x00000000)",
+  };
+  script({ paste_insert, paste: { sent: true } });
+  expect(await typeText("answer")).toMatchObject({ clipboardReadbackMatches: true });
+  script({ paste_insert: { ...paste_insert, hasSelection: true }, paste: { sent: true } });
+  await expect(typeText("answer")).rejects.toThrow("The operation completed successfully.");
+});
+
+it("puts the user's clipboard back after copying the selection, even when the copy can't be read", async () => {
+  desktop.clipboard = "mine";
+  desktop.selection = "selected";
+  script({
+    selected_text: { status: "empty" },
+    copy_selection: { changed: true, containsText: true },
+  });
+  expect(await captureSelectedTextForCopilot()).toMatchObject({
+    status: "ok",
+    text: "selected",
+    method: "clipboard_ctrl_c",
+    clipboardRestored: true,
+  });
+  expect(desktop.clipboard).toBe("mine");
+
+  desktop.isClipboardReadable = false;
+  await expect(captureSelectedTextForCopilot()).rejects.toThrow("clipboard is busy");
+  expect(desktop.clipboard).toBe("mine");
+});
