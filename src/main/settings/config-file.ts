@@ -7,15 +7,12 @@ import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
 import { normalizeConfig } from "../../shared/settings/config-normalize.ts";
 import { describeJsonError } from "../../shared/settings/json-error.ts";
 import { simplemerge } from "../../shared/settings/simplemerge.ts";
+import { errorMessage } from "../native/error-message.ts";
 
 export type LoadedConfig = { config: AppConfig; configPath: string; loadedFromDisk: boolean };
 
 function getConfigPath(): string {
   return path.join(app.getPath("userData"), "config.json");
-}
-
-function reasonOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
 
 export function parseConfigFileContents(text: string): Record<string, unknown> {
@@ -35,7 +32,7 @@ function readConfigFile(configPath: string): string {
   try {
     return readFileSync(configPath, "utf8");
   } catch (error) {
-    throw new Error(`Failed to read config.json: ${reasonOf(error)}`);
+    throw new Error(`Failed to read config.json: ${errorMessage(error)}`);
   }
 }
 

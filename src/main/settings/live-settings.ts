@@ -3,6 +3,7 @@ import type { PublicAuthState } from "../../shared/cloud/account.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import { resetSharedPreferences } from "../../shared/settings/shared-preferences.ts";
 import type { ControllerState, ModelWarmupRequest } from "../app/controller-state.ts";
+import { errorMessage } from "../native/error-message.ts";
 import { logStartup } from "../startup/startup-log.ts";
 import {
   applyOverlayConfig,
@@ -28,10 +29,6 @@ export type LiveSettingsOptions = {
 };
 
 export type LiveSettings = ReturnType<typeof createLiveSettings>;
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}
 
 function logSkipped(outcome: CloudSyncOutcome | null): boolean {
   if (!outcome || !("skipped" in outcome) || !outcome.reason) return false;
@@ -114,7 +111,7 @@ export function createLiveSettings(
       const pull = await pullPreferences("auth-sync");
       logSkipped(pull?.outcome ?? null);
     } catch (error) {
-      console.info("Cloud preference sync failed:", messageOf(error));
+      console.info("Cloud preference sync failed:", errorMessage(error));
     }
   }
 
@@ -128,7 +125,7 @@ export function createLiveSettings(
       }
       return true;
     } catch (error) {
-      console.info("Initial auth refresh skipped:", messageOf(error));
+      console.info("Initial auth refresh skipped:", errorMessage(error));
       return false;
     }
   }
@@ -151,8 +148,8 @@ export function createLiveSettings(
         skipped: pull !== null && "skipped" in pull.outcome,
       });
     } catch (error) {
-      console.info("Cloud preference sync failed:", messageOf(error));
-      logStartup("cloud-preferences-completed", { applied: false, error: messageOf(error) });
+      console.info("Cloud preference sync failed:", errorMessage(error));
+      logStartup("cloud-preferences-completed", { applied: false, error: errorMessage(error) });
     }
   }
 

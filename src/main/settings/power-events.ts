@@ -1,6 +1,7 @@
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import type { PowerEventPayload, PowerEventType } from "../../shared/voice/voice-types.ts";
 import type { ControllerState } from "../app/controller-state.ts";
+import { errorMessage } from "../native/error-message.ts";
 import { registerHotkey } from "../native/hotkeys.ts";
 import {
   getEngineWindow,
@@ -18,10 +19,6 @@ export type PowerEventsOptions = {
   /** Never rejects. */
   rewarmAfterWake?: (config: AppConfig, reason: string) => Promise<unknown>;
 };
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}
 
 export function createPowerEvents(
   state: ControllerState,
@@ -45,7 +42,7 @@ export function createPowerEvents(
     try {
       return await recoverRendererWindowsAfterWake(type, { onStart: () => onRecoveryStart(type) });
     } catch (error) {
-      console.warn("Wake renderer recovery failed:", messageOf(error));
+      console.warn("Wake renderer recovery failed:", errorMessage(error));
       return 0;
     }
   }
@@ -67,7 +64,7 @@ export function createPowerEvents(
       await state.authManager.refreshIfNeeded({ force: false });
       if (pullPreferences) await liveSettings.syncSharedPreferencesAfterAuth();
     } catch (error) {
-      console.info(`${label} auth refresh skipped:`, messageOf(error));
+      console.info(`${label} auth refresh skipped:`, errorMessage(error));
     }
   }
 

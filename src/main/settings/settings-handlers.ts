@@ -21,6 +21,7 @@ import type { IpcHandlerContext } from "../app/handler-context.ts";
 import { applyNativeTheme } from "../app/theme.ts";
 import { applyWindowsStartupSettings } from "../app/windows-startup.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
+import { errorMessage } from "../native/error-message.ts";
 import { registerHotkey } from "../native/hotkeys.ts";
 import {
   applyOverlayConfig,
@@ -44,7 +45,7 @@ async function answer<Reply>(
   try {
     return await save();
   } catch (error) {
-    return { success: false, error: error instanceof Error ? error.message : String(error) };
+    return { success: false, error: errorMessage(error) };
   }
 }
 

@@ -11,6 +11,7 @@ import {
 import { simplemerge } from "../../shared/settings/simplemerge.ts";
 import { combineUrl } from "../../shared/settings/text-helpers.ts";
 import { electronNetFetch } from "../cloud/cloud-fetch.ts";
+import { errorMessage } from "../native/error-message.ts";
 
 export { applySharedPreferencesToConfig, getSharedPreferencesFromConfig };
 
@@ -74,8 +75,8 @@ async function requestJson(
     const text = await response.text();
     return { ok: response.ok, status: response.status, text, data: parseReply(text) };
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
-    return { error: true, status: null, reason: `preferences ${verb} failed: ${message}` };
+    const reason = `preferences ${verb} failed: ${errorMessage(error)}`;
+    return { error: true, status: null, reason };
   }
 }
 
