@@ -28,7 +28,7 @@ describe("service addresses", () => {
     [
       {},
       "http://127.0.0.1:43170",
-      "http://localhost:3000",
+      "http://127.0.0.1:3000",
       "http://127.0.0.1:43170/api/auth/tovrin",
     ],
     [elsewhere, "http://127.0.0.1:5001", "http://127.0.0.1:5002", "HTTP://127.0.0.1:5003/a"],

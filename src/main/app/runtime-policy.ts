@@ -9,7 +9,7 @@ import { normalizePathSegment, trimBaseAddress } from "../../shared/settings/tex
 
 const AUTH_PATH = "/api/auth/tovrin";
 const DEV_CLOUD_ADDRESS = `http://127.0.0.1:${DEV_CLOUD_PORT}`;
-const DEV_WEB_ADDRESS = "http://localhost:3000";
+const DEV_WEB_ADDRESS = "http://127.0.0.1:3000";
 
 // Set when the application is built. Without a bundler there is no `import.meta.env`. The reserved
 // names answer nobody: a build without addresses must not send tokens to a stranger's host.
