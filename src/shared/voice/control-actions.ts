@@ -337,11 +337,14 @@ export function createTranscriptionControlActions({
     options: StartOptions = {},
   ): Promise<void> {
     if (state.isProcessing) return;
+    const wasRecording = state.isRecording;
     if (!state.authState.isAuthenticated && !(await askWhetherSignedIn())) {
       if (!state.isRecording) resetRejectedStartState(SIGN_IN_MESSAGE);
       showSignInRequired();
       return;
     }
+    // What was meant as a stop must not start anything.
+    if (wasRecording && !state.isRecording) return;
     const startPlan = options.startPlan ?? null;
     const isCopilotRunning = state.isRecording && isCopilotTask(getActiveTask());
     if (isCopilotTask(mode) && !isCopilotRunning && !passCopilotGate(trigger, startPlan)) return;

@@ -1,0 +1,68 @@
+import { describe, expect, it, vi } from "vitest";
+import {
+  createRecordingLifecycle,
+  RECORDING_PHASES,
+  type RecordingPhase,
+} from "./recording-lifecycle.ts";
+
+function inPhase(phase: RecordingPhase) {
+  const lifecycle = createRecordingLifecycle();
+  const controller = new AbortController();
+  if (phase !== "idle") lifecycle.begin(controller);
+  if (phase === "recording") lifecycle.markRecording();
+  if (phase === "finalizing") lifecycle.markFinalizing();
+  return { lifecycle, controller };
+}
+
+describe("recording lifecycle", () => {
+  const moves = {
+    preparing: (lifecycle: ReturnType<typeof createRecordingLifecycle>) =>
+      lifecycle.begin(new AbortController()),
+    recording: (lifecycle: ReturnType<typeof createRecordingLifecycle>) =>
+      lifecycle.markRecording(),
+    finalizing: (lifecycle: ReturnType<typeof createRecordingLifecycle>) =>
+      lifecycle.markFinalizing(),
+    idle: (lifecycle: ReturnType<typeof createRecordingLifecycle>) => lifecycle.release(),
+  };
+  // "same" is a move that does nothing and tells nobody.
+  const table: Record<RecordingPhase, Record<RecordingPhase, "moves" | "same" | "fails">> = {
+    idle: { idle: "same", preparing: "moves", recording: "fails", finalizing: "fails" },
+    preparing: { idle: "moves", preparing: "fails", recording: "moves", finalizing: "moves" },
+    recording: { idle: "moves", preparing: "fails", recording: "same", finalizing: "moves" },
+    finalizing: { idle: "moves", preparing: "fails", recording: "fails", finalizing: "same" },
+  };
+  const cases = RECORDING_PHASES.flatMap((from) =>
+    RECORDING_PHASES.map((to) => ({ from, to, outcome: table[from][to] })),
+  );
+
+  it.each(cases)("$from to $to: $outcome", ({ from, to, outcome }) => {
+    const { lifecycle, controller } = inPhase(from);
+    const listener = vi.fn();
+    lifecycle.subscribe(listener);
+    if (outcome === "fails") {
+      expect(() => moves[to](lifecycle)).toThrow(`Recording cannot move from ${from} to ${to}.`);
+      expect(lifecycle.phase).toBe(from);
+      expect(lifecycle.isCurrentController(controller)).toBe(from !== "idle");
+    } else {
+      moves[to](lifecycle);
+      expect(lifecycle.phase).toBe(to);
+    }
+    expect(listener).toHaveBeenCalledTimes(outcome === "moves" ? 1 : 0);
+  });
+
+  it("aborts only the handle it still holds", () => {
+    const { lifecycle, controller } = inPhase("finalizing");
+    lifecycle.detachAbortController();
+    lifecycle.abort();
+    expect(controller.signal.aborted).toBe(false);
+  });
+
+  it("keeps a stop intent over the release, until the next start", () => {
+    const { lifecycle } = inPhase("recording");
+    lifecycle.setStopIntent("open_chat");
+    lifecycle.release();
+    expect(lifecycle.stopIntent).toBe("open_chat");
+    lifecycle.begin(new AbortController());
+    expect(lifecycle.stopIntent).toBe("process");
+  });
+});
