@@ -1,0 +1,98 @@
+import { expect, it } from "vitest";
+import { createOverlayGeometry } from "../../shared/overlay/overlay-geometry.ts";
+import { getOverlayDisplayLeaseAction } from "./overlay-state-policy.ts";
+import { getToastOverlaySize } from "./overlay-toast-layout.ts";
+import { normalizeOverlayToastPayload } from "./overlay-toast-payload.ts";
+import {
+  clampOverlayAnchorToWorkArea,
+  getIdleOverlayHoverBounds,
+  normalizeOverlayInteractionRegion,
+  shouldIdleOverlayBeHovered,
+} from "./overlay-window-policy.ts";
+
+it.each([
+  ["fixed", true, "recording", true, "release"],
+  ["fixed", false, "recording", true, "none"],
+  ["cursor-display", true, "recording", false, "retain"],
+  ["cursor-display", true, "idle", true, "retain"],
+  ["cursor-display", true, "idle", false, "release"],
+  ["cursor-display", false, "starting", false, "acquire"],
+  ["cursor-display", false, "idle", true, "none"],
+] as const)("%s, lease %s, %s, toast %s: %s", (positionMode, hasLease, phase, toast, action) => {
+  const input = { positionMode, hasLease, phase, hasPendingToast: toast };
+  expect(getOverlayDisplayLeaseAction(input)).toBe(action);
+});
+
+it.each([
+  [
+    { x: -10, y: 5, width: 50, height: 20 },
+    { x: 0, y: 5, width: 40, height: 20 },
+  ],
+  [
+    { x: 10.4, y: 0, width: 10.4, height: 900 },
+    { x: 10, y: 0, width: 10, height: 47 },
+  ],
+  [{ x: 200, y: 5, width: 50, height: 20 }, null],
+  [{ x: 0, y: 5, width: 0, height: 20 }, null],
+])("clips the region %j to the window", (region, clipped) => {
+  const window = { width: 194, height: 47 };
+  const expected = clipped && { ...clipped, capturing: false };
+  expect(normalizeOverlayInteractionRegion(region, window)).toEqual(expected);
+});
+
+it("opens the mini bar near its line and closes it only outside the open pill", () => {
+  const input = {
+    windowBounds: { x: 1000, y: 900, width: 194, height: 47 },
+    geometry: createOverlayGeometry(),
+  };
+  expect(getIdleOverlayHoverBounds(input)).toEqual({ x: 1071, y: 927, width: 52, height: 20 });
+  const beside = { ...input, point: { x: 1123, y: 930 } };
+  expect(shouldIdleOverlayBeHovered(beside)).toBe(false);
+  expect(shouldIdleOverlayBeHovered({ ...beside, currentlyHovered: true })).toBe(true);
+});
+
+it.each([
+  ["half below the task bar", { x: 1700, y: 1000 }, 1920, { x: 1700, y: 1011 }],
+  ["wider than the work area", { x: 1700, y: 500 }, 100, { x: 4, y: 519 }],
+])("puts back a pill %s", (_name, corner, width, position) => {
+  const clamped = clampOverlayAnchorToWorkArea({
+    anchorPillSize: { width: 194, height: 28 },
+    bounds: { ...corner, width: 194, height: 47 },
+    edgePadX: 4,
+    edgePadY: 1,
+    workArea: { x: 0, y: 0, width, height: 1040 },
+  });
+  expect(clamped).toEqual(position);
+});
+
+it("makes a toast of any request that has a title", () => {
+  expect(normalizeOverlayToastPayload({ title: "  ", message: "lost" })).toBeNull();
+  const toast = normalizeOverlayToastPayload({
+    title: " Saved ",
+    variant: "loud",
+    durationMs: "500",
+    destination: { kind: " settings ", section: " app " },
+    action: { kind: "retry", label: "  ", requestId: " " },
+    diagnosticText: "x".repeat(5000),
+  });
+  expect(toast).toEqual({
+    title: "Saved",
+    message: "",
+    variant: "info",
+    durationMs: 1200,
+    destination: { kind: "settings", section: "app" },
+    action: { kind: "retry", label: "Retry" },
+    diagnosticText: "x".repeat(4096),
+  });
+});
+
+it("gives a toast one of three heights, and no width without end", () => {
+  const messages = ["", "Short.", "word ".repeat(30), "word ".repeat(300)];
+  const sizes = messages.map((message) =>
+    getToastOverlaySize(normalizeOverlayToastPayload({ title: "Title", message })),
+  );
+  const heights = sizes.map(({ height }) => height);
+  expect(heights[0]).toBeLessThan(heights[1] ?? 0);
+  expect(heights[1]).toBeLessThan(heights[2] ?? 0);
+  expect(sizes[3]).toEqual(sizes[2]);
+});

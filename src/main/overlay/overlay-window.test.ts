@@ -1,0 +1,205 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import type { OverlayPayload, OverlayPreviewState } from "../../shared/overlay/overlay-payload.ts";
+import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
+
+vi.mock("electron", () => import("../windows/fake-shell.ts"));
+
+const RECORDING: IndicatorState = {
+  phase: "recording",
+  mode: "transcription",
+  text: "Recording...",
+};
+const IDLE: IndicatorState = { phase: "idle", mode: "none" };
+
+/** The real controller; a script plays the pages and says what they have painted. */
+async function openOverlay(settings: object = { idleQuickLineEnabled: false }) {
+  const shell = (await import("electron")) as unknown as typeof import("../windows/fake-shell.ts");
+  const manager = await import("../windows/window-manager.ts");
+  const sent: { overlay: OverlayPayload[]; preview: OverlayPreviewState[] } = {
+    overlay: [],
+    preview: [],
+  };
+  const windows = manager.getRendererWindows();
+  manager.setIpcRegistry({
+    send: (window: unknown, channel: string, payload: never) => {
+      if (channel === "indicator-state" && window === windows.overlay) sent.overlay.push(payload);
+      if (channel === "overlay-preview-state") sent.preview.push(payload);
+      return true;
+    },
+    requestRendererHealth: async () => ({ ok: true }),
+  } as never);
+  manager.applyOverlayConfig(settings);
+  manager.createOverlayWindow();
+  await vi.advanceTimersByTimeAsync(0);
+  const overlay = windows.overlay as unknown as InstanceType<typeof shell.BrowserWindow>;
+  const preview = windows["overlay-preview"] as unknown as typeof overlay;
+  const last = <Payload>(payloads: Payload[]) => payloads.at(-1) as Payload;
+  return {
+    ...manager,
+    shell,
+    overlay,
+    preview,
+    sent,
+    shown: () => last(sent.overlay),
+    previewState: () => last(sent.preview),
+    paint: (payload = last(sent.overlay)) => manager.markOverlayStatePainted(payload),
+    paintPreview: () => manager.markOverlayPreviewStatePainted(last(sent.preview)),
+  };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 1_000_000 });
+  vi.resetModules();
+  for (const level of ["info", "warn", "error"] as const) {
+    vi.spyOn(console, level).mockImplementation(() => {});
+  }
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+describe("the overlay window", () => {
+  it("comes with its first picture painted and goes with the last", async () => {
+    const { overlay, applyIndicatorState, paint, sent } = await openOverlay();
+    applyIndicatorState({ ...RECORDING, phase: "starting" });
+    const first = sent.overlay.at(-1);
+    applyIndicatorState(RECORDING);
+    expect(overlay.visible).toBe(false);
+    // The target stays on the first payload, however many follow.
+    paint(first);
+    expect(overlay.visible).toBe(true);
+
+    applyIndicatorState(IDLE);
+    expect(overlay.visible).toBe(true);
+    paint();
+    expect(overlay.visible).toBe(false);
+  });
+
+  it("does not stay on screen when its page hangs, unless a recording starts meanwhile", async () => {
+    const { overlay, applyIndicatorState, paint } = await openOverlay();
+    applyIndicatorState(RECORDING);
+    paint();
+    applyIndicatorState(IDLE);
+    await vi.advanceTimersByTimeAsync(400);
+    applyIndicatorState(RECORDING);
+    await vi.advanceTimersByTimeAsync(600);
+    expect(overlay.visible).toBe(true);
+    applyIndicatorState(IDLE);
+    await vi.advanceTimersByTimeAsync(500);
+    expect(overlay.visible).toBe(false);
+  });
+
+  it("reloads a page that paints nothing, and waits for the new page's paint", async () => {
+    const { overlay, applyIndicatorState, paint, shown } = await openOverlay();
+    applyIndicatorState(RECORDING);
+    const lost = shown();
+    await vi.advanceTimersByTimeAsync(750);
+    expect(overlay.webContents.loads).toBe(2);
+    expect(paint(lost)).toMatchObject({ accepted: false, reason: "stale-generation" });
+    expect(overlay.visible).toBe(false);
+    expect(shown().phase).toBe("recording");
+    paint();
+    expect(overlay.visible).toBe(true);
+  });
+
+  it("takes clicks only where its page says there is something to click", async () => {
+    const { overlay, shell, applyIndicatorState, paint, reportOverlayInteractionRegion } =
+      await openOverlay();
+    applyIndicatorState(RECORDING);
+    paint();
+    const { x, y } = overlay.bounds;
+    reportOverlayInteractionRegion({ x: 10, y: 20, width: 100, height: 20 });
+    const isClickThroughAt = async (left: number, top: number) => {
+      Object.assign(shell.cursor, { x: x + left, y: y + top });
+      await vi.advanceTimersByTimeAsync(16);
+      return overlay.ignoresMouse;
+    };
+    expect(await isClickThroughAt(10, 20)).toBe(false);
+    expect(await isClickThroughAt(110, 20)).toBe(true);
+    reportOverlayInteractionRegion({ x: 10, y: 20, width: 100, height: 20, capturing: true });
+    expect(await isClickThroughAt(500, 20)).toBe(false);
+  });
+
+  it("brings the mini bar back when its snooze ends, also when the timer is early", async () => {
+    const { applyOverlayConfig, shown } = await openOverlay();
+    const idleQuickLineSnoozedUntilMs = Date.now() + 60_000;
+    applyOverlayConfig({ idleQuickLineSnoozedUntilMs });
+    expect(shown().phase).toBe("hidden");
+    // The wall clock is set back a little while the timer runs.
+    vi.setSystemTime(Date.now() - 5);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(shown().phase).toBe("hidden");
+    await vi.advanceTimersByTimeAsync(5);
+    expect(shown().phase).toBe("idle");
+  });
+
+  it("lets a toast wait for the end of a recording, and then counts from the start", async () => {
+    const { applyIndicatorState, showOverlayToast, shown } = await openOverlay();
+    applyIndicatorState(RECORDING);
+    expect(showOverlayToast({ title: "First" })).toMatchObject({ queued: true });
+    showOverlayToast({ title: "Second", durationMs: 2000 });
+    await vi.advanceTimersByTimeAsync(3000);
+    applyIndicatorState(IDLE);
+    expect(shown()).toMatchObject({
+      phase: "toast",
+      overlay: { toast: { title: "Second", timing: { remainingMs: 2000 } } },
+    });
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(shown().phase).toBe("hidden");
+  });
+});
+
+describe("the live transcript", () => {
+  const speaking: IndicatorState = {
+    ...RECORDING,
+    overlay: { liveTranscriptPreview: "to whom it may concern" },
+  };
+
+  it("appears above the pill once it is painted, and goes with the recording", async () => {
+    const { applyIndicatorState, paint, paintPreview, overlay, preview } = await openOverlay();
+    applyIndicatorState(speaking);
+    paint();
+    applyIndicatorState(speaking);
+    expect(preview.visible).toBe(false);
+    paintPreview();
+    expect(preview.visible).toBe(true);
+    expect(preview.bounds.y + preview.bounds.height).toBeLessThan(
+      overlay.bounds.y + overlay.bounds.height - 28,
+    );
+    applyIndicatorState(IDLE);
+    expect(preview.visible).toBe(false);
+  });
+
+  it("never leaves an invisible card that takes clicks, even when it is not reloaded", async () => {
+    const { applyIndicatorState, paint, preview } = await openOverlay();
+    applyIndicatorState(speaking);
+    paint();
+    applyIndicatorState(speaking);
+    // Three pages in a row that paint nothing: the fourth is not tried.
+    for (let attempt = 0; attempt < 4; attempt += 1) {
+      applyIndicatorState(speaking);
+      expect(preview.ignoresMouse).toBe(false);
+      await vi.advanceTimersByTimeAsync(500);
+    }
+    expect(preview.webContents.loads).toBe(4);
+    expect(preview.ignoresMouse).toBe(true);
+  });
+});
+
+describe("an engine that goes in the middle of a recording", () => {
+  it("is loaded again, says so, and gives the borrowed keys back", async () => {
+    const { applyIndicatorState, createEngineWindow, shown, shell } = await openOverlay();
+    const { followRecordingForShortcuts } = await import("./recording-shortcuts.ts");
+    const engine = createEngineWindow() as unknown as InstanceType<typeof shell.BrowserWindow>;
+    await vi.advanceTimersByTimeAsync(0);
+    followRecordingForShortcuts(RECORDING);
+    applyIndicatorState(RECORDING);
+    expect(shell.takenShortcuts()).toContain("Escape");
+    engine.webContents.emit("render-process-gone", {}, { reason: "killed" });
+    expect(shell.takenShortcuts()).toEqual([]);
+    expect(shown()).toMatchObject({ overlay: { toast: { title: "Recording interrupted" } } });
+    await vi.advanceTimersByTimeAsync(0);
+    expect(engine.webContents.loads).toBe(2);
+  });
+});

@@ -1,0 +1,68 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
+import * as shell from "../windows/fake-shell.ts";
+import { windowState } from "../windows/window-state.ts";
+import { followRecordingForShortcuts } from "./recording-shortcuts.ts";
+
+vi.mock("electron", () => import("../windows/fake-shell.ts"));
+
+const RECORDING: IndicatorState = { phase: "recording", mode: "transcription" };
+const PROCESSING: IndicatorState = { phase: "processing", mode: "transcription" };
+const MEETING: IndicatorState = { phase: "recording", mode: "meeting" };
+
+let sent: string[] = [];
+
+beforeEach(() => {
+  // A small clock: the first press must not pair with "no press yet".
+  vi.useFakeTimers({ now: 100 });
+  vi.spyOn(console, "info").mockImplementation(() => {});
+  sent = [];
+  windowState.windows.engine = new shell.BrowserWindow({}) as never;
+  windowState.registry = {
+    send: (_window: unknown, channel: string) => sent.push(channel) > 0,
+  } as never;
+});
+afterEach(() => {
+  followRecordingForShortcuts(PROCESSING);
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+/** Presses the key at the given times after the recording began. */
+function pressAt(accelerator: string, timesMs: readonly number[]): number {
+  const startedAtMs = Date.now();
+  followRecordingForShortcuts(RECORDING);
+  for (const timeMs of timesMs) {
+    vi.setSystemTime(startedAtMs + timeMs);
+    shell.press(accelerator);
+  }
+  return sent.length;
+}
+
+it.each([
+  ["Escape", [0], 0],
+  ["Escape", [0, 1000], 1],
+  ["Escape", [0, 1001], 0],
+  ["Escape", [0, 1001, 1301], 1],
+  ["Escape", [0, 100, 200], 1],
+  ["`", [0, 100, 300], 2],
+  ["Ctrl+`", [0, 249], 1],
+  ["Ctrl+`", [0, 250], 2],
+])("%s pressed at %j ms reaches the engine %i time(s)", (accelerator, timesMs, times) => {
+  expect(pressAt(accelerator, timesMs)).toBe(times);
+});
+
+it("forgets a first Escape when the recording ends", () => {
+  pressAt("Escape", [0]);
+  followRecordingForShortcuts(PROCESSING);
+  expect(shell.takenShortcuts()).toEqual([]);
+  expect(pressAt("Escape", [100])).toBe(0);
+});
+
+it("leaves the keys to other applications during a meeting, and to a dictation beside it", () => {
+  followRecordingForShortcuts(MEETING);
+  expect(shell.takenShortcuts()).toEqual([]);
+  followRecordingForShortcuts(RECORDING);
+  followRecordingForShortcuts(MEETING);
+  expect(shell.takenShortcuts()).toHaveLength(9);
+});

@@ -1,0 +1,123 @@
+import { EventEmitter } from "node:events";
+import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import type { Rectangle } from "electron";
+import { SURFACE_PAGES } from "../../shared/ipc/surface-pages.ts";
+
+// Stands in for the desktop shell in tests: `vi.mock("electron", () => import("…/fake-shell.ts"))`.
+
+const root = mkdtempSync(path.join(tmpdir(), "tovrin-shell-"));
+mkdirSync(path.join(root, "renderer-dist/renderer"), { recursive: true });
+for (const page of Object.values(SURFACE_PAGES)) {
+  writeFileSync(path.join(root, "renderer-dist", page), "");
+}
+
+const primaryDisplay = { id: 1, workArea: { x: 0, y: 0, width: 1920, height: 1040 } };
+const secondDisplay = { id: 2, workArea: { x: 1920, y: 0, width: 1280, height: 1000 } };
+
+/** Where the test has put the pointer. */
+export const cursor = { x: 10, y: 10 };
+
+const displayAt = ({ x }: { x: number }) => (x < 1920 ? primaryDisplay : secondDisplay);
+
+export const screen = {
+  getCursorScreenPoint: () => cursor,
+  getDisplayNearestPoint: displayAt,
+  getDisplayMatching: displayAt,
+  getPrimaryDisplay: () => primaryDisplay,
+  getAllDisplays: () => [primaryDisplay, secondDisplay],
+};
+
+export const app = Object.assign(new EventEmitter(), {
+  isPackaged: false,
+  getAppPath: () => root,
+  getPath: () => root,
+  quit: () => {},
+});
+
+export class FakePage extends EventEmitter {
+  static lastId = 0;
+  id = ++FakePage.lastId;
+  loads = 0;
+  session = { setPermissionRequestHandler: () => {} };
+  isDestroyed = () => false;
+  setWindowOpenHandler() {}
+  stop() {}
+  focus() {}
+}
+
+export class BrowserWindow extends EventEmitter {
+  static opened: BrowserWindow[] = [];
+  static getAllWindows = () => BrowserWindow.opened;
+  webContents = new FakePage();
+  visible = false;
+  focused = false;
+  destroyed = false;
+  /** What the mouse does: true when clicks fall through. */
+  ignoresMouse = false;
+  bounds: Rectangle;
+
+  constructor({ x = 0, y = 0, width = 0, height = 0 }: Partial<Rectangle>) {
+    super();
+    this.bounds = { x, y, width, height };
+    BrowserWindow.opened.push(this);
+  }
+  async loadFile() {
+    this.webContents.loads += 1;
+    this.webContents.emit("did-start-loading");
+    this.webContents.emit("did-finish-load");
+  }
+  isDestroyed = () => this.destroyed;
+  isVisible = () => this.visible;
+  isFocused = () => this.focused;
+  isMinimized = () => false;
+  isMaximized = () => false;
+  getBounds = () => this.bounds;
+  setBounds(bounds: Rectangle) {
+    this.bounds = bounds;
+  }
+  show() {
+    this.visible = true;
+    this.emit("show");
+  }
+  showInactive() {
+    this.show();
+  }
+  hide() {
+    this.visible = false;
+    this.emit("hide");
+  }
+  focus() {
+    this.focused = true;
+  }
+  destroy() {
+    this.destroyed = true;
+    this.emit("closed");
+  }
+  setIgnoreMouseEvents(ignore: boolean) {
+    this.ignoresMouse = ignore;
+  }
+  setAlwaysOnTop() {}
+  moveTop() {}
+  setVisibleOnAllWorkspaces() {}
+}
+
+const pressed = new Map<string, () => void>();
+export const globalShortcut = {
+  register: (accelerator: string, callback: () => void) => {
+    pressed.set(accelerator, callback);
+    return true;
+  },
+  unregister: (accelerator: string) => void pressed.delete(accelerator),
+};
+/** What the application has taken from everybody else. */
+export const takenShortcuts = () => [...pressed.keys()];
+export const press = (accelerator: string) => pressed.get(accelerator)?.();
+
+export const nativeImage = { createFromPath: () => ({ isEmpty: () => true }) };
+export const nativeTheme = new EventEmitter();
+export const dialog = { showMessageBox: async () => ({ response: 1 }) };
+export const clipboard = { writeText: () => {} };
+export class Tray extends EventEmitter {}
+export const Menu = { buildFromTemplate: () => ({ popup: () => {} }) };

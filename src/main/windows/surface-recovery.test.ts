@@ -1,0 +1,67 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import * as shell from "./fake-shell.ts";
+import { recoverRendererWindowsAfterWake } from "./surface-recovery.ts";
+import { windowState } from "./window-state.ts";
+
+vi.mock("electron", () => import("./fake-shell.ts"));
+
+type Surface = keyof typeof windowState.windows;
+
+const open = (surface: Surface, visible = false) => {
+  const window = new shell.BrowserWindow({});
+  window.visible = visible;
+  windowState.windows[surface] = window as never;
+  return window.webContents;
+};
+
+/** The answer of each surface's page to a health probe, counted in loads: healthy from then on. */
+let healthyAfterLoads: Partial<Record<Surface, number>> = {};
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  for (const level of ["info", "warn", "error"] as const) {
+    vi.spyOn(console, level).mockImplementation(() => {});
+  }
+  healthyAfterLoads = {};
+  windowState.registry = {
+    requestRendererHealth: async (window: shell.BrowserWindow, label: Surface) =>
+      window.webContents.loads >= (healthyAfterLoads[label] ?? 0)
+        ? { ok: true, reason: "" }
+        : { ok: false, reason: "timeout" },
+  } as never;
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+async function recover(): Promise<number | string> {
+  const result = recoverRendererWindowsAfterWake("resume").catch((error: Error) => error.message);
+  await vi.advanceTimersByTimeAsync(60_000);
+  return result;
+}
+
+it.each([
+  ["all pages are well", {}, false, 0],
+  ["the main page is dead under a visible overlay", { main: 1 }, true, 1],
+  ["the main page is dead and the overlay hidden", { main: 1 }, false, 2],
+  ["the main page comes back at the third try", { main: 3 }, true, 1],
+  ["the main page never comes back", { main: 9 }, true, "Renderer recovery failed: main."],
+])("after a sleep, when %s", async (_name, health, overlayVisible, result) => {
+  open("engine");
+  open("main", true);
+  open("overlay", overlayVisible);
+  healthyAfterLoads = health;
+  const ask = vi.spyOn(shell.dialog, "showMessageBox");
+  expect(await recover()).toBe(result);
+  expect(ask).toHaveBeenCalledTimes(typeof result === "string" ? 1 : 0);
+});
+
+it("answers two wake-ups in a row with one recovery", async () => {
+  open("main");
+  const onStart = vi.fn();
+  const both = [1, 2].map(() => recoverRendererWindowsAfterWake("unlock-screen", { onStart }));
+  await vi.advanceTimersByTimeAsync(100);
+  await Promise.all(both);
+  expect(onStart).toHaveBeenCalledOnce();
+});
