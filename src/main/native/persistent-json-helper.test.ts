@@ -43,15 +43,15 @@ afterEach(() => {
 afterAll(() => rmSync(folder, { recursive: true }));
 
 it.each([
-  ["overlong", "test response line exceeded limit."],
-  ["rubbish", "test returned invalid JSON."],
-  ["late", "test timed out for 'late'."],
-  ["exit", "test stopped."],
-])("costs one request when the program answers with: %s", async (command, message) => {
+  ["overlong", 5000, "test response line exceeded limit."],
+  ["rubbish", 5000, "test returned invalid JSON."],
+  ["late", 250, "test timed out for 'late'."],
+  ["exit", 5000, "test stopped."],
+])("costs one request when the program answers with: %s", async (command, timeoutMs, message) => {
   const helper = createHelper();
   // The first answer also waits for the program to start.
   await helper.request("echo", {}, { timeoutMs: 5000 });
-  await expect(helper.request(command, {}, { timeoutMs: 250 })).rejects.toThrow(message);
+  await expect(helper.request(command, {}, { timeoutMs })).rejects.toThrow(message);
   await expect(helper.request("echo")).rejects.toThrow("test is not running.");
 
   await vi.waitUntil(() => helper.start(), { timeout: 1000 });
