@@ -5,7 +5,11 @@ import type { IpcRegistry } from "./registry.ts";
 import { register } from "./system-handlers.ts";
 
 const openExternal = vi.hoisted(() => vi.fn(async () => {}));
-vi.mock("electron", () => ({ app: {}, clipboard: {}, shell: { openExternal } }));
+vi.mock("electron", () => ({
+  app: { getVersion: () => "1.0.0" },
+  clipboard: {},
+  shell: { openExternal },
+}));
 vi.mock("../windows/window-manager.ts", () => ({}));
 
 type Handler = (sender: null, ...args: unknown[]) => unknown;
