@@ -29,8 +29,8 @@ import { readNumber } from "./numeric-reading.ts";
 import { simplemerge } from "./simplemerge.ts";
 
 export const USER_CONTEXT_FIELD_MAX = 2000;
-const REPLACE_RULE_TEXT_MAX = 300;
-const REPLACE_RULE_FLAGS_MAX = 8;
+export const REPLACE_RULE_TEXT_MAX = 300;
+export const REPLACE_RULE_FLAGS_MAX = 8;
 
 function choice<T extends string>(value: unknown, choices: readonly T[], fallback: T): T {
   return choices.find((known) => known === value) ?? fallback;
