@@ -14,6 +14,8 @@ export const CLOUD_PATHS = {
   account: "/v1/account",
   preferences: "/v1/preferences",
   clientPolicy: "/client-policy",
+  /** A folder with "latest.yml" and the installers it names. */
+  updateFeed: "/desktop-updates",
 } as const;
 
 export const CLOUD_HEADERS = {

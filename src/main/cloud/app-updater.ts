@@ -1,0 +1,259 @@
+import { writeFileSync } from "node:fs";
+import path from "node:path";
+import { type App, type BrowserWindow, Notification, shell } from "electron";
+import type { NsisUpdater } from "electron-updater";
+import { type AppUpdateState, unsupportedAppUpdateState } from "../../shared/cloud/app-update.ts";
+import {
+  CLIENT_PROTOCOL_VERSION,
+  CLOUD_PATHS,
+  type ClientPolicy,
+  UPDATE_REQUIRED_MESSAGE,
+} from "../../shared/cloud/protocol.ts";
+import type { OperationResult } from "../../shared/ipc/operation-result.ts";
+import type { SettingsSectionId } from "../../shared/settings/app-config.ts";
+import { combineUrl, parseJsonSafe } from "../../shared/settings/text-helpers.ts";
+import { PRODUCT_WEB_ORIGIN } from "../app/runtime-policy.ts";
+import type { IpcRegistry } from "../ipc/registry.ts";
+import { electronNetFetch } from "./cloud-fetch.ts";
+
+const FIRST_CHECK_DELAY_MS = 60_000;
+const RESUME_CHECK_DELAY_MS = 30_000;
+const CHECK_INTERVAL_MS = 3_600_000;
+const POLICY_TIMEOUT_MS = 10_000;
+
+/** Who signs the installer. Set when the application is built; without it nothing can be verified. */
+const PUBLISHER: string = import.meta.env?.MAIN_VITE_UPDATE_PUBLISHER ?? "";
+
+type UpdateFailure = "verify" | "metadata" | "download" | "install";
+
+const FAILURE_MESSAGES: Record<UpdateFailure, string> = {
+  verify: "The update could not be verified and was not installed.",
+  metadata: "Tovrin could not check for updates. Please try again.",
+  download: "The update could not be downloaded. Please try again.",
+  install: "The update could not be installed. Please try again.",
+};
+
+export type UpdateClient = Pick<
+  NsisUpdater,
+  "on" | "checkForUpdates" | "quitAndInstall" | "autoInstallOnAppQuit"
+> & { updateConfigPath: string | null };
+
+export type AppUpdater = ReturnType<typeof createAppUpdater>;
+
+export function createAppUpdater({
+  app,
+  getMainWindow,
+  getIpcRegistry,
+  isBusy,
+  navigateToSettings,
+  getCloudBaseUrl,
+  onAnalyticsEvent,
+  isSmokeRun = false,
+  platform = process.platform,
+  publisher = PUBLISHER,
+  loadClient = loadNsisUpdater,
+}: {
+  app: Pick<App, "getVersion" | "getPath" | "isPackaged">;
+  getMainWindow: () => BrowserWindow | null;
+  getIpcRegistry: () => Pick<IpcRegistry, "send"> | null | undefined;
+  isBusy: () => boolean;
+  navigateToSettings: (section: SettingsSectionId, source: string) => unknown;
+  getCloudBaseUrl: () => string;
+  onAnalyticsEvent: (name: string, properties?: Record<string, string>) => void;
+  isSmokeRun?: boolean;
+  platform?: NodeJS.Platform;
+  publisher?: string;
+  loadClient?: () => Promise<UpdateClient>;
+}) {
+  const isSupported = app.isPackaged && platform === "win32" && !isSmokeRun && publisher !== "";
+  let state: AppUpdateState = unsupportedAppUpdateState(app.getVersion());
+  if (isSupported) {
+    state = {
+      ...state,
+      phase: "idle",
+      installationType: "packaged",
+      canCheck: true,
+      message: null,
+    };
+  }
+  let client: Promise<UpdateClient> | null = null;
+  let isStarted = false;
+  let lastCheckAtMs = 0;
+  let checkTimer: NodeJS.Timeout | null = null;
+
+  function change(patch: Partial<AppUpdateState>): void {
+    const next = { ...state, ...patch };
+    const isWorking = next.phase === "checking" || next.phase === "downloading";
+    state = {
+      ...next,
+      canCheck: isSupported && !isWorking && next.phase !== "downloaded",
+      canInstall: next.phase === "downloaded",
+    };
+    getIpcRegistry()?.send(getMainWindow(), "app-update-state-changed", state);
+  }
+
+  function fail(kind: UpdateFailure): void {
+    onAnalyticsEvent("update_failed", { kind });
+    change({ phase: "error", message: FAILURE_MESSAGES[kind] });
+  }
+
+  async function prepareClient(): Promise<UpdateClient> {
+    const updater = await loadClient();
+    updater.updateConfigPath = writeUpdateConfig(app.getPath("userData"), {
+      provider: "generic",
+      channel: "latest",
+      url: combineUrl(getCloudBaseUrl(), CLOUD_PATHS.updateFeed),
+      updaterCacheDirName: "tovrin-updater",
+      publisherName: publisher,
+    });
+    // Installing closes the application: only the user starts it.
+    updater.autoInstallOnAppQuit = false;
+    updater.on("update-available", ({ version, releaseDate }) => {
+      change({ phase: "downloading", availableVersion: version, releaseDate, progressPercent: 0 });
+    });
+    updater.on("update-not-available", () => {
+      const message = state.updateRequired ? UPDATE_REQUIRED_MESSAGE : null;
+      change({ phase: "up-to-date", message });
+    });
+    updater.on("download-progress", ({ percent, transferred, total }) => {
+      const progressPercent = Math.round(percent);
+      change({ progressPercent, transferredBytes: transferred, totalBytes: total });
+    });
+    // Comes only after the file's hash and its publisher's signature were found right.
+    updater.on("update-downloaded", ({ version }) => {
+      change({ phase: "downloaded", availableVersion: version, progressPercent: 100 });
+      onAnalyticsEvent("update_downloaded", { version });
+      announce(version);
+    });
+    updater.on("error", (error) => fail(failureKind(error, state)));
+    return updater;
+  }
+
+  function announce(version: string): void {
+    if (!Notification.isSupported()) return;
+    const body = `Version ${version} is ready to install.`;
+    const notification = new Notification({ title: "Tovrin update", body });
+    notification.on("click", () => openSettings("app-update-notification"));
+    notification.show();
+  }
+
+  function openSettings(source: string): void {
+    if (!isBusy()) navigateToSettings("app", source);
+  }
+
+  async function check(): Promise<AppUpdateState> {
+    if (!state.canCheck) return state;
+    lastCheckAtMs = Date.now();
+    change({
+      phase: "checking",
+      lastCheckedAt: new Date(lastCheckAtMs).toISOString(),
+      message: state.updateRequired ? UPDATE_REQUIRED_MESSAGE : null,
+    });
+    try {
+      client ??= prepareClient().catch((error) => {
+        client = null;
+        throw error;
+      });
+      const found = await (await client).checkForUpdates();
+      // Its failure arrives as an "error" event as well.
+      found?.downloadPromise?.catch(() => {});
+    } catch {
+      // The client reports its own failures as events; what is left failed before it could.
+      if (state.phase === "checking") fail("metadata");
+    }
+    return state;
+  }
+
+  function scheduleCheck(delayMs: number): void {
+    if (checkTimer) clearTimeout(checkTimer);
+    checkTimer = setTimeout(() => void check(), delayMs).unref();
+  }
+
+  function requireUpdate(): void {
+    if (state.updateRequired) return;
+    change({ updateRequired: true, message: UPDATE_REQUIRED_MESSAGE });
+    onAnalyticsEvent("update_required");
+    openSettings("cloud-update-required");
+    void check();
+  }
+
+  async function readClientPolicy(): Promise<void> {
+    try {
+      const address = combineUrl(getCloudBaseUrl(), CLOUD_PATHS.clientPolicy);
+      const signal = AbortSignal.timeout(POLICY_TIMEOUT_MS);
+      const response = await electronNetFetch(address, { signal });
+      const policy = response.ok ? (parseJsonSafe(await response.text()) as ClientPolicy) : null;
+      if (!policy) return;
+      change({ minimumVersion: policy.minimumVersion });
+      const isOutdated = isOlder(app.getVersion(), policy.minimumVersion);
+      if (isOutdated || policy.protocolVersion !== CLIENT_PROTOCOL_VERSION) requireUpdate();
+    } catch {
+      // Offline. The service itself refuses a client that is too old.
+    }
+  }
+
+  return {
+    getState: (): AppUpdateState => state,
+    requireUpdate,
+    async startInteractive(): Promise<void> {
+      if (isStarted) return;
+      isStarted = true;
+      if (isSupported) scheduleCheck(FIRST_CHECK_DELAY_MS);
+      await readClientPolicy();
+    },
+    async handleResume(): Promise<void> {
+      if (!isStarted) return;
+      const isDue = Date.now() - lastCheckAtMs >= CHECK_INTERVAL_MS;
+      if (isSupported && isDue) scheduleCheck(RESUME_CHECK_DELAY_MS);
+      await readClientPolicy();
+    },
+    check,
+    async install(): Promise<OperationResult> {
+      if (!client || !state.canInstall) {
+        return { success: false, error: "No verified update is ready to install." };
+      }
+      if (isBusy()) {
+        return { success: false, error: "Finish the current recording or processing first." };
+      }
+      try {
+        const version = state.availableVersion ?? "";
+        onAnalyticsEvent("update_install_started", { version });
+        (await client).quitAndInstall(false, true);
+        return { success: true };
+      } catch {
+        fail("install");
+        return { success: false, error: FAILURE_MESSAGES.install };
+      }
+    },
+    async openReleaseNotes(): Promise<OperationResult> {
+      await shell.openExternal(`${PRODUCT_WEB_ORIGIN}/release-notes`);
+      return { success: true };
+    },
+    stop(): void {
+      if (checkTimer) clearTimeout(checkTimer);
+      checkTimer = null;
+    },
+  };
+}
+
+async function loadNsisUpdater(): Promise<UpdateClient> {
+  const { NsisUpdater } = await import("electron-updater");
+  return new NsisUpdater();
+}
+
+/** Every JSON text is YAML, which is what the client reads. */
+function writeUpdateConfig(folder: string, config: object): string {
+  const file = path.join(folder, "app-update.yml");
+  writeFileSync(file, JSON.stringify(config, null, 2));
+  return file;
+}
+
+function failureKind(error: Error & { code?: string }, { phase }: AppUpdateState): UpdateFailure {
+  if (/SIGNATURE|CHECKSUM/.test(error.code ?? "")) return "verify";
+  if (phase === "downloaded") return "install";
+  return phase === "downloading" ? "download" : "metadata";
+}
+
+function isOlder(version: string, minimum: string): boolean {
+  return version.localeCompare(minimum, "en", { numeric: true }) < 0;
+}

@@ -1,0 +1,73 @@
+import { createServer, type IncomingMessage, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { configureCloudUpdates, electronNetFetch } from "./cloud-fetch.ts";
+
+vi.mock("electron", () => import("../../../dev/cloud/plain-shell.ts"));
+
+const servers: Server[] = [];
+
+async function serve(status: () => number, headers: Record<string, string> = {}) {
+  const requests: IncomingMessage[] = [];
+  const server = createServer((request, response) => {
+    requests.push(request);
+    response.writeHead(status(), headers).end();
+  });
+  servers.push(server);
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  return { requests, address: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+}
+
+let cloudStatus = 200;
+let cloud: Awaited<ReturnType<typeof serve>>;
+let stranger: Awaited<ReturnType<typeof serve>>;
+let isUpdateRequired = false;
+
+beforeEach(async () => {
+  cloudStatus = 200;
+  isUpdateRequired = false;
+  stranger = await serve(() => 200);
+  cloud = await serve(() => cloudStatus, { location: `${stranger.address}/stolen` });
+  configureCloudUpdates({
+    getBaseUrl: () => cloud.address,
+    isRequired: () => isUpdateRequired,
+    onRequired: () => {
+      isUpdateRequired = true;
+    },
+  });
+});
+afterEach(() => {
+  for (const server of servers.splice(0)) server.close();
+});
+
+test("a token never follows a redirect to another origin", async () => {
+  cloudStatus = 307;
+  const headers = { Authorization: "Bearer secret" };
+  await expect(electronNetFetch(`${cloud.address}/v1/account`, { headers })).rejects.toThrow();
+
+  const elsewhere = await serve(() => 302, { location: `${stranger.address}/stolen` });
+  await expect(electronNetFetch(elsewhere.address, { headers })).rejects.toThrow();
+  expect(stranger.requests).toHaveLength(0);
+});
+
+test("only the cloud service learns what client this is", async () => {
+  await electronNetFetch(`${cloud.address}/v1/account`);
+  await electronNetFetch(`${stranger.address}/model.bin`);
+  const identity = (request?: IncomingMessage) =>
+    Object.keys(request?.headers ?? {}).filter((name) => name.startsWith("x-tovrin-"));
+  expect(identity(cloud.requests[0])).toHaveLength(3);
+  expect(identity(stranger.requests[0])).toEqual([]);
+});
+
+test("a client called too old starts nothing new, but finishes what runs", async () => {
+  cloudStatus = 426;
+  await electronNetFetch(`${cloud.address}/v1/preferences`);
+  cloudStatus = 200;
+
+  const status = async (path: string) => (await electronNetFetch(cloud.address + path)).status;
+  expect(await status("/v2/ai/audio")).toBe(426);
+  expect(await status("/v2/meeting/session")).toBe(426);
+  expect(cloud.requests).toHaveLength(1);
+  expect(await status("/v2/meeting/session/finish")).toBe(200);
+  expect(await status("/v1/preferences")).toBe(200);
+});
