@@ -1,0 +1,309 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { HistoryStore } from "./history-store.ts";
+
+let folder: string;
+let file: string;
+let store: HistoryStore;
+
+beforeEach(() => {
+  folder = mkdtempSync(path.join(tmpdir(), "tovrin-history-"));
+  file = path.join(folder, "history-v7.sqlite");
+  store = new HistoryStore(file);
+  store.init();
+});
+
+afterEach(() => {
+  store.close();
+  rmSync(folder, { recursive: true });
+});
+
+const bytes = (...values: number[]) => Uint8Array.from(values);
+const startedAt = (day: number) => `2026-01-${String(day).padStart(2, "0")}T10:00:00.000Z`;
+
+describe("requests", () => {
+  it("come back as they were saved, and lists leave the media out", () => {
+    const id = store.insertEntry({
+      requestId: " r-1 ",
+      mode: "copilot",
+      status: "warning",
+      startedAt: startedAt(1),
+      durationMs: 1234.9,
+      audioDurationMs: 900,
+      executionMode: "cloud",
+      windowInfo: { processName: "editor", title: "a.txt", pid: 7 },
+      finalText: "answer",
+      originalText: "question",
+      warningMessage: "slow",
+      audio: { mimeType: "audio/ogg", bytes: bytes(1, 2, 3) },
+      screenshot: { mimeType: "image/png", bytes: bytes() },
+    });
+    const listed = {
+      id,
+      requestId: "r-1",
+      mode: "copilot",
+      status: "warning",
+      startedAt: startedAt(1),
+      durationMs: 1234,
+      audioDurationMs: 900,
+      windowInfoJson: '{"processName":"editor","title":"a.txt","pid":7,"executionMode":"cloud"}',
+      finalText: "answer",
+      originalText: "question",
+      errorMessage: null,
+      warningMessage: "slow",
+      audioMimeType: "audio/ogg",
+      audioSizeBytes: 3,
+      hasAudio: true,
+      screenshotMimeType: "image/png",
+      screenshotSizeBytes: 0,
+      hasScreenshot: false,
+    };
+    expect(store.listEntries()).toStrictEqual({ items: [listed], total: 1 });
+    expect(store.getEntryById(id + 0.7)).toStrictEqual({
+      ...listed,
+      audioBytes: bytes(1, 2, 3),
+      screenshotBytes: bytes(),
+    });
+  });
+
+  it("take defaults where a record says nothing usable", () => {
+    const id = store.insertEntry({ mode: "poem", status: "fine", durationMs: -5 });
+    expect(store.getEntryById(id)).toMatchObject({
+      requestId: expect.stringMatching(/^[\da-f-]{36}$/),
+      mode: "transcription",
+      status: "success",
+      durationMs: 0,
+      audioDurationMs: null,
+      windowInfoJson: '{"executionMode":""}',
+      audioBytes: null,
+    });
+  });
+
+  it("are listed newest first, in pages, also with numbers that are out of range", () => {
+    for (const day of [2, 1, 2]) {
+      store.insertEntry({ startedAt: startedAt(day), durationMs: Number.MAX_VALUE });
+    }
+    const idsOf = (params: object) => store.listEntries(params).items.map(({ id }) => id);
+    expect(idsOf({ limit: Number.NaN, offset: -1 })).toEqual([3, 1, 2]);
+    expect(idsOf({ limit: 1.9, offset: 1.2 })).toEqual([1]);
+    expect(idsOf({ limit: 10, offset: Number.MAX_VALUE })).toEqual([]);
+  });
+
+  it("keep the first of two with the same id", () => {
+    const first = store.insertEntry({ requestId: "same", finalText: "first" });
+    const other = store.insertEntry({ requestId: "other" });
+    expect(() => store.insertEntry({ requestId: "same" })).toThrow(/UNIQUE/);
+    expect(() => store.updateEntryById(other, { requestId: "same" })).toThrow(/UNIQUE/);
+    expect(store.getEntryById(first)?.finalText).toBe("first");
+  });
+
+  it("are replaced whole by an update", () => {
+    const id = store.insertEntry({ requestId: "old", errorMessage: "x", audio: { bytes: [1] } });
+    expect(store.updateEntryById(id, { requestId: "new", finalText: "text" })).toBe(1);
+    expect(store.getEntryById(id)).toMatchObject({
+      requestId: "new",
+      finalText: "text",
+      errorMessage: null,
+      audioBytes: null,
+    });
+    for (const missing of [id + 1, 0, -1, "x", Number.NaN]) {
+      expect(store.updateEntryById(missing, {})).toBe(0);
+      expect(store.deleteEntryById(missing)).toBe(0);
+      expect(store.getEntryById(missing)).toBeNull();
+    }
+  });
+
+  it("leave no trace on the disk once they are deleted", () => {
+    const onDisk = () =>
+      readdirSync(folder).some((name) =>
+        readFileSync(path.join(folder, name)).includes("my PIN is 4711"),
+      );
+    const text = "my PIN is 4711 ".repeat(1000);
+    const id = store.insertEntry({ finalText: text });
+    store.insertEntry({ originalText: text });
+    expect(onDisk()).toBe(true);
+    store.deleteEntryById(id);
+    store.clearAllEntries();
+    expect(onDisk()).toBe(false);
+  });
+});
+
+describe("meetings", () => {
+  const utterance = {
+    id: "u",
+    speaker: "You",
+    start: 0,
+    end: 1,
+    text: "hi",
+    words: [],
+    isFinal: true,
+  };
+
+  it("turn from a draft into a saved meeting, once", () => {
+    store.upsertMeetingDraft({ requestId: "m", captureMode: "microphone" });
+    const draft = store.upsertMeetingDraft({
+      requestId: "m",
+      executionMode: "local",
+      startedAt: startedAt(1),
+      updatedAt: startedAt(2),
+      durationMs: 5000,
+      utterances: [utterance],
+      speakerNames: { You: "Anna" },
+      status: "recording",
+    });
+    expect(draft).toStrictEqual({
+      requestId: "m",
+      executionMode: "local",
+      captureMode: "both",
+      startedAt: startedAt(1),
+      updatedAt: startedAt(2),
+      durationMs: 5000,
+      utterances: [utterance],
+      speakerNames: { You: "Anna" },
+      diagnostics: null,
+      status: "recording",
+      errorMessage: "",
+    });
+
+    const payload = { executionMode: "cloud", finalText: "hi", speakerNames: {}, utterances: null };
+    const saved = store.finalizeMeetingDraft("m", payload);
+    expect(saved).toMatchObject({
+      executionMode: "local",
+      startedAt: startedAt(1),
+      durationMs: 5000,
+      finalText: "hi",
+      utterancesJson: JSON.stringify([utterance]),
+      speakerNamesJson: "{}",
+      modelUsed: "",
+      micAudioBytes: null,
+    });
+    expect(store.getLatestMeetingDraft()).toBeNull();
+    expect(store.finalizeMeetingDraft("m", { finalText: "again" })).toStrictEqual(saved);
+    expect(store.finalizeMeetingDraft("unknown", {})).toBeNull();
+  });
+
+  it("keep their audio and their start when they are saved a second time", () => {
+    const id = store.insertMeetingEntry({
+      requestId: "m",
+      startedAt: startedAt(1),
+      durationMs: -1.5,
+      micAudio: { bytes: bytes() },
+    });
+    expect(store.listMeetingEntries().items[0]).toMatchObject({
+      durationMs: -2,
+      hasMicAudio: true,
+      hasSystemAudio: false,
+    });
+    store.upsertMeetingDraft({ requestId: "m", startedAt: startedAt(9) });
+    expect(store.finalizeMeetingDraft("m", { finalText: "second" })).toMatchObject({
+      id,
+      startedAt: startedAt(1),
+      finalText: "second",
+      micAudioBytes: bytes(),
+    });
+  });
+
+  it("keep the draft when saving fails", () => {
+    store.upsertMeetingDraft({ requestId: "m" });
+    const other = new DatabaseSync(file);
+    other.exec(
+      "CREATE TRIGGER full BEFORE DELETE ON meeting_drafts BEGIN SELECT RAISE(ABORT, 'full'); END",
+    );
+    other.close();
+    expect(() => store.finalizeMeetingDraft("m", {})).toThrow("full");
+    expect(store.getMeetingDraft("m")).not.toBeNull();
+    expect(store.listMeetingEntries()).toEqual({ items: [], total: 0 });
+  });
+
+  it("need a request id for a draft", () => {
+    expect(() => store.upsertMeetingDraft({ requestId: " " })).toThrow(
+      "Meeting draft request id is required.",
+    );
+  });
+});
+
+it("prunes what is old, but no draft of a meeting that may still run", () => {
+  for (const day of [1, 9]) {
+    store.insertEntry({ startedAt: startedAt(day) });
+    store.insertMeetingEntry({ startedAt: startedAt(1), createdAt: startedAt(day) });
+    for (const status of ["recording", "finalizing", "recoverable", "failed"]) {
+      store.upsertMeetingDraft({
+        requestId: `${day}-${status}`,
+        status,
+        updatedAt: startedAt(day),
+      });
+    }
+  }
+  expect(store.pruneOlderThan("")).toEqual({ requests: 0, meetings: 0, drafts: 0 });
+  expect(store.pruneOlderThan(startedAt(5))).toEqual({ requests: 1, meetings: 1, drafts: 2 });
+  expect(store.getMeetingDraft("1-recording")).not.toBeNull();
+});
+
+it("counts as activity what brought a text and no error", () => {
+  const entries = [
+    { requestId: "line break", finalText: "\n", errorMessage: "  " },
+    { requestId: "early", finalText: "a", startedAt: startedAt(1), mode: "dictation" },
+    { requestId: "spaces", finalText: "  " },
+    { requestId: "tab", finalText: "a", errorMessage: "\t" },
+    { requestId: "failed", finalText: "a", status: "error" },
+  ];
+  for (const entry of entries) store.insertEntry({ startedAt: startedAt(2), ...entry });
+  store.insertMeetingEntry({ requestId: "cloud", finalText: "a" });
+  store.insertMeetingEntry({
+    requestId: "local",
+    finalText: "a",
+    executionMode: "local",
+    startedAt: startedAt(3),
+    durationMs: 60_000,
+  });
+  const { requests, meetings } = store.getActivitySnapshot();
+  expect(requests.map(({ requestId }) => requestId)).toEqual(["early", "line break"]);
+  expect(meetings).toStrictEqual([
+    {
+      requestId: "local",
+      executionMode: "local",
+      startedAt: startedAt(3),
+      audioDurationMs: 60_000,
+      finalText: "a",
+      errorMessage: null,
+    },
+  ]);
+});
+
+describe("opening", () => {
+  it("takes a file from before audio lengths were kept", () => {
+    store.close();
+    const older = new DatabaseSync(file);
+    older.exec(`ALTER TABLE request_runs DROP COLUMN audio_duration_ms;
+      INSERT INTO request_runs (request_id, mode, status, started_at, duration_ms)
+      VALUES ('old', 'dictation', 'success', '2026', 1);
+      CREATE TABLE voice_telemetry_outbox (id INTEGER)`);
+    older.close();
+    store.init();
+    expect(store.getEntryById(1)).toMatchObject({ requestId: "old", audioDurationMs: null });
+    store.close();
+    const reopened = new DatabaseSync(file);
+    expect(
+      reopened.prepare("SELECT name FROM sqlite_schema WHERE name LIKE 'voice%'").all(),
+    ).toEqual([]);
+    reopened.close();
+  });
+
+  it("leaves an unreadable file untouched and stays closed", () => {
+    store.insertEntry({ finalText: "text" });
+    store.close();
+    const damaged = readFileSync(file);
+    damaged.fill(0xee, 100, 4096);
+    for (const content of [Buffer.from("not a database, but somebody's file"), damaged]) {
+      writeFileSync(file, content);
+      expect(() => store.init()).toThrow();
+      expect(() => store.init()).toThrow();
+      expect(() => store.listEntries()).toThrow("History store is not initialized.");
+      expect(readFileSync(file).equals(content)).toBe(true);
+      expect(readdirSync(folder)).toEqual([path.basename(file)]);
+    }
+  });
+});
