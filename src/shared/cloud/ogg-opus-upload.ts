@@ -1,0 +1,56 @@
+import { bridge } from "../ipc/page-bridge.ts";
+
+const WAV_HEADER_BYTES = 44;
+const PIECE_BYTES = 65_536;
+const SAMPLE_RATES: readonly number[] = [16_000, 24_000];
+
+/** A recording that is uploaded again, after a failure, is not encoded again. */
+const encodings = new WeakMap<Blob, Promise<Blob | null>>();
+
+/** The sample rate of 16-bit mono PCM; 0 for anything else. */
+function readSampleRate(header: DataView): number {
+  const isWav =
+    header.byteLength === WAV_HEADER_BYTES &&
+    header.getUint32(0) === 0x52494646 &&
+    header.getUint32(36) === 0x64617461;
+  const isMonoPcm16 =
+    isWav &&
+    header.getUint16(20, true) === 1 &&
+    header.getUint16(22, true) === 1 &&
+    header.getUint16(34, true) === 16;
+  const sampleRate = isMonoPcm16 ? header.getUint32(24, true) : 0;
+  return SAMPLE_RATES.includes(sampleRate) ? sampleRate : 0;
+}
+
+async function encode(wav: Blob): Promise<Blob | null> {
+  const sessionId = crypto.randomUUID();
+  const { startCloudOpus, writeCloudOpus, finishCloudOpus, cancelCloudOpus } = bridge();
+  try {
+    const bytes = new Uint8Array(await wav.arrayBuffer());
+    const sampleRate = readSampleRate(new DataView(bytes.buffer, 0, WAV_HEADER_BYTES));
+    if (!sampleRate || !(await startCloudOpus({ sessionId, sampleRate })).success) return null;
+    const pieces: Promise<{ success: boolean }>[] = [];
+    for (let offset = WAV_HEADER_BYTES; offset < bytes.length; offset += PIECE_BYTES) {
+      const audio = bytes.slice(offset, offset + PIECE_BYTES);
+      pieces.push(writeCloudOpus({ sessionId, audio }));
+    }
+    const written = await Promise.all(pieces);
+    if (written.some(({ success }) => !success)) throw new Error("The encoder stopped.");
+    const { audio } = await finishCloudOpus({ sessionId });
+    return audio ? new Blob([new Uint8Array(audio)], { type: "audio/ogg" }) : null;
+  } catch {
+    cancelCloudOpus({ sessionId }).catch(() => {});
+    return null;
+  }
+}
+
+/** A tenth of the size of the WAV; null when that cannot be had, and the WAV goes as it is. */
+export function encodeWavAsOggOpus(wav: Blob): Promise<Blob | null> {
+  if (!wav.type.includes("wav")) return Promise.resolve(null);
+  let encoding = encodings.get(wav);
+  if (!encoding) {
+    encoding = encode(wav);
+    encodings.set(wav, encoding);
+  }
+  return encoding;
+}
