@@ -47,7 +47,7 @@ export function applyOverlayWaveformLevel(level: number): boolean {
 }
 
 /** The engine has gone in the middle of a recording: say so. Answers whether it did. */
-export function handleEngineVoiceInterruption(_reason: string): boolean {
+export function handleEngineVoiceInterruption(): boolean {
   if (!isOverlayIndicatorActive()) return false;
   const label = overlayState.indicator.mode === "copilot" ? "Copilot" : "Recording";
   applyIndicatorState({ phase: "idle", mode: "none", text: "", overlay: null });

@@ -1,7 +1,6 @@
 import { app, BrowserWindow, type BrowserWindowConstructorOptions } from "electron";
 import { markHotkeyOverlayRendererNotReady } from "../native/hotkey-event-bridge.ts";
 import {
-  attachDevRendererLoadRecovery,
   lockToSurfacePage,
   RENDERER_WEB_PREFERENCES,
   recoverFromPageFailures,
@@ -81,7 +80,6 @@ export function createOverlayWindow(): void {
   prepareCard(window);
   attachOverlayIdleContextMenu(window);
   followOverlayPage(window);
-  attachDevRendererLoadRecovery(window, "overlay");
   relayOverlayConsole(window);
   startLoadingSurfacePage(window, "overlay");
   window.on("show", reassertOverlayIfActive);
@@ -167,7 +165,9 @@ function createOverlayPreviewWindow(): void {
   const window = new BrowserWindow({
     ...FLOATING_CARD_OPTIONS,
     ...getOverlayGeometry().livePreview,
-    focusable: true,
+    // A click may take the keyboard only where it is given back, or the dictated text would be pasted
+    // into the card. On Linux nothing can give it back; on macOS a panel does not take it.
+    focusable: process.platform !== "linux",
     ...(OVERLAY_PREVIEW_USES_OPACITY_GATE ? { opacity: 0 } : {}),
     webPreferences,
   });
@@ -175,7 +175,6 @@ function createOverlayPreviewWindow(): void {
   lockToSurfacePage(window, "overlay-preview");
   setOverlayPreviewMousePassthrough(true);
   prepareCard(window);
-  attachDevRendererLoadRecovery(window, "overlay-preview");
 
   const page = window.webContents;
   page.on("did-start-loading", () => {

@@ -4,7 +4,6 @@ import { handleEngineVoiceInterruption } from "../overlay/overlay-indicator.ts";
 import { answerPagePermissions } from "./page-permissions.ts";
 import { getRendererSupervisor } from "./surface-recovery.ts";
 import {
-  attachDevRendererLoadRecovery,
   lockToSurfacePage,
   RENDERER_WEB_PREFERENCES,
   relayPageConsole,
@@ -34,14 +33,14 @@ function recoverFromEngineFailures(window: BrowserWindow): void {
     console.error("[engine] process gone:", reason);
     resetEngine(resetReason);
     if (windowState.appQuitting) return;
-    handleEngineVoiceInterruption(resetReason);
+    handleEngineVoiceInterruption();
     if (RELOADED_EXIT_REASONS.includes(reason)) {
       void supervisor.recover(resetReason, { forceReload: true });
     }
   });
   window.webContents.on("unresponsive", () => {
     console.error("[engine] engine window became unresponsive");
-    handleEngineVoiceInterruption("engine-unresponsive");
+    handleEngineVoiceInterruption();
     void supervisor.recover("engine-unresponsive");
   });
 }
@@ -75,7 +74,6 @@ export function createEngineWindow(): BrowserWindow {
     resetEngine("closed");
     if (!windowState.appQuitting) createEngineWindow();
   });
-  attachDevRendererLoadRecovery(window, "engine");
   startLoadingSurfacePage(window, "engine");
   return window;
 }

@@ -12,7 +12,6 @@ import {
 } from "./main-window-onboarding.ts";
 import { createAppIconImage } from "./packaged-assets.ts";
 import {
-  attachDevRendererLoadRecovery,
   lockToSurfacePage,
   RENDERER_WEB_PREFERENCES,
   recoverFromPageFailures,
@@ -82,7 +81,6 @@ export function createMainWindow(
   lockToSurfacePage(window, "main");
   attachMainWindowTitleBar(window);
   attachEditableContextMenu(window);
-  attachDevRendererLoadRecovery(window, "main");
   relayPageConsole(window, "renderer");
   recoverFromPageFailures(window, "main", { tag: "renderer", hungName: "main window" });
   followMainWindow(window);

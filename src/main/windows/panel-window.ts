@@ -7,7 +7,6 @@ import { createAppIconImage } from "./packaged-assets.ts";
 import { createPanelFocusLeaseManager } from "./panel-focus-lease.ts";
 import { panelState } from "./panel-state.ts";
 import {
-  attachDevRendererLoadRecovery,
   lockToSurfacePage,
   RENDERER_WEB_PREFERENCES,
   recoverFromPageFailures,
@@ -45,7 +44,6 @@ export function createPanelWindow(): BrowserWindow {
   lockToSurfacePage(window, "copilot-panel");
   positionPanelWindow(window);
   attachEditableContextMenu(window);
-  attachDevRendererLoadRecovery(window, "copilot-panel");
   recoverFromPageFailures(window, "copilot-panel", { tag: "copilot-panel" });
   window.on("closed", () => {
     restorePanelFocusLease("panel-closed");

@@ -35,12 +35,11 @@ export function lockToSurfacePage(window: BrowserWindow, surface: RendererSurfac
 }
 
 export function startLoadingSurfacePage(window: BrowserWindow, surface: RendererSurface): void {
+  attachDevRendererLoadRecovery(window, surface);
   loadSurfacePage(window, SURFACE_PAGES[surface]).catch((error) => {
     console.error(`Failed to load ${surface.replace("-", " ")} renderer:`, errorText(error));
   });
 }
-
-export { attachDevRendererLoadRecovery };
 
 /** Writes what the page logs into the controller's log, each line at its own level. */
 export function relayPageConsole(window: BrowserWindow, tag: string): void {
