@@ -6,6 +6,7 @@ import {
   type RealtimeServerFrame,
   type V2StreamEvent,
 } from "../../src/shared/cloud/protocol.ts";
+import { parseJsonSafe } from "../../src/shared/settings/text-helpers.ts";
 import { answerEvents } from "./answer.ts";
 import { type Recogniser, startRecogniser } from "./recogniser.ts";
 import type { Script } from "./scripted.ts";
@@ -53,13 +54,16 @@ export function createRealtimeService(
     socket.on("message", (data: Buffer, isBinary) => {
       if (script.silent) return;
       if (isBinary) {
-        if (!request) return socket.close(REALTIME_CLOSE.badFrame, "Audio before the start.");
+        if (!request || data.byteLength % BYTES_PER_SAMPLE !== 0) {
+          return socket.close(REALTIME_CLOSE.badFrame, "Audio before the start, or half a sample.");
+        }
         const end = nextSample + data.byteLength / BYTES_PER_SAMPLE;
         takeAudio(request, data, nextSample);
         nextSample = end;
         return;
       }
-      const frame = JSON.parse(data.toString()) as RealtimeClientFrame;
+      const frame = parseJsonSafe(data.toString()) as RealtimeClientFrame | null;
+      if (!frame) return socket.close(REALTIME_CLOSE.badFrame, "Not JSON.");
       if (frame.type === "session.start") {
         request = start(socket, frame);
         nextSample = frame.firstSample;

@@ -171,7 +171,7 @@ export async function startDevCloud(options: { port?: number; webPort?: number }
   };
 
   async function answerUpload(exchange: Exchange): Promise<void> {
-    const { request, body } = exchange;
+    const { request, response, body } = exchange;
     const token = request.headers[CLOUD_HEADERS.executionSession];
     const claims = readSessionToken(`${token ?? ""}`);
     if (claims?.transport !== "batch") {
@@ -200,7 +200,7 @@ export async function startDevCloud(options: { port?: number; webPort?: number }
       accounts.countWords(userId, words ? words.split(" ").length : 0);
       return words;
     });
-    settledUploads.add(executionId);
+    if (response.writableEnded) settledUploads.add(executionId);
   }
 
   /** As an event stream for who asks for one, else as one JSON result. */

@@ -28,6 +28,7 @@ const BYTES_PER_SAMPLE = 2;
 
 let cloud: DevCloud;
 let shell: ReturnType<typeof createPlainRegistry>;
+let sockets: ReturnType<typeof registerRealtimeSocketHost>;
 
 beforeAll(async () => {
   cloud = await startDevCloud({ port: 0 });
@@ -49,7 +50,10 @@ beforeAll(async () => {
   } as unknown as IpcHandlerContext;
   executionGateway.register(ctx, shell.registry);
   cloudProxy.register(ctx, shell.registry);
-  registerRealtimeSocketHost({ registry: shell.registry, getCloudBaseUrl: () => cloud.baseUrl });
+  sockets = registerRealtimeSocketHost({
+    registry: shell.registry,
+    getCloudBaseUrl: () => cloud.baseUrl,
+  });
 });
 afterAll(() => cloud.stop());
 
@@ -247,6 +251,18 @@ describe("a streamed recording", () => {
     stop("again");
     expect(await resultText()).toBe("kept");
     expect(received()?.connections).toBe(2);
+  });
+
+  test("ends with its page, and so does the page's encoder", async () => {
+    await connect("orphan").opened;
+    start("orphan", 0);
+    await vi.waitFor(() => expect(received()?.connections).toBe(1));
+    await shell.invoke("cloud-opus-start", { sessionId: requestId, sampleRate: 16000 });
+    shell.page.emit("did-start-loading");
+    expect(sockets.openSocketCount()).toBe(0);
+    expect(await shell.invoke("cloud-opus-finish", { sessionId: requestId })).toEqual({
+      success: false,
+    });
   });
 
   test("is refused at once when audio is missing, the token is wrong or the address foreign", async () => {
