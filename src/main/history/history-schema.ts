@@ -69,10 +69,9 @@ CREATE INDEX IF NOT EXISTS idx_meeting_drafts_updated_at ON meeting_drafts (upda
  * that existing files cannot take gets a new file name.
  */
 export function ensureSchema(database: DatabaseSync): void {
-  database.exec(SCHEMA);
+  database.exec(`BEGIN; ${SCHEMA}`);
   addAudioDuration(database);
-  database.exec(INDEXES);
-  database.exec("DROP TABLE IF EXISTS voice_telemetry_outbox");
+  database.exec(`${INDEXES} DROP TABLE IF EXISTS voice_telemetry_outbox; COMMIT;`);
 }
 
 function addAudioDuration(database: DatabaseSync): void {
