@@ -16,8 +16,7 @@ import type { TraceDetail } from "../history/trace-detail.ts";
 import { isRecord } from "../ipc/value-limits.ts";
 import { type LlmDiagnostics, withLlmDiagnostics } from "./llm-diagnostics.ts";
 
-export const DEFAULT_CLOUD_AUDIO_RUN_ENDPOINT = "/v2/ai/audio";
-export const DEFAULT_CLOUD_LLM_REQUEST_TIMEOUT_MS = 180_000;
+const DEFAULT_CLOUD_LLM_REQUEST_TIMEOUT_MS = 180_000;
 const MAX_PROCESS_NAME_LENGTH = 120;
 const MAX_TITLE_LENGTH = 200;
 const UNFINISHED_CLEANUP_MESSAGE = "Cleanup didn’t finish; inserted the original transcript.";

@@ -1,7 +1,6 @@
 import { releaseQuickRecordingMicrophoneInternal } from "../audio/microphone.ts";
 import { bridge } from "../ipc/page-bridge.ts";
-import { isFiniteNumber, isRecord } from "../ipc/value-limits.ts";
-import type { OverlayAction } from "../overlay/overlay-action.ts";
+import { isRecord } from "../ipc/value-limits.ts";
 import { isReadyVoiceStartPlan, type VoiceStartPlan } from "../voice-capability/voice-start.ts";
 import {
   clearBatchCopilotScreenshotSnapshot,
@@ -16,14 +15,13 @@ import {
 import { setError, setStatus } from "./dictation-panel.ts";
 import { applyImproveWriting, readControllerImproveWriting } from "./improve-writing.ts";
 import { getOverlayMode } from "./indicator-payloads.ts";
+import { createOverlayActionHandler } from "./overlay-action-handler.ts";
 import {
   publishQuickProcessingOverlayState,
   publishQuickRecordingOverlayState,
-  publishQuickStartingOverlayState,
   resetQuickRecordingOverlayOptions,
   startOverlayAppBadgeCapture,
   stopOverlayWaveformLevelMonitor,
-  toggleOverlayCopilotScreenshot,
 } from "./overlay-publication.ts";
 import {
   clearActiveRecordingSessionState,
@@ -44,7 +42,6 @@ import {
   latchActiveRecording,
   notifyCopilotUnavailable,
   playLatchCueIfEnabled,
-  resolveCopilotSwitchMode,
   restoreNativeLatchAfterRejectedCopilot,
   switchMutableRecordingTask,
 } from "./task-switching.ts";
@@ -53,7 +50,6 @@ import type { StopIntent, TriggerContext, TriggerInput, VoiceSessionTask } from 
 
 const SIGN_IN_MESSAGE = "Sign in to use this app.";
 const NO_REWRITE_MESSAGE = "AI rewrite is unavailable.";
-const IMPROVE_TOGGLE_SOURCES = ["global-hotkey", "overlay-wand"];
 
 export interface StartOptions {
   startPlan?: VoiceStartPlan | null;
@@ -135,10 +131,6 @@ function prepareContext(task: VoiceSessionTask, trigger: TriggerContext | null):
   if (shouldOpenCopilotChatPanelOnHotkeyStart(task, trigger)) {
     openCopilotChatPanelForHotkeyStart(prefetch);
   }
-}
-
-function getTriggeredAtMs(action: OverlayAction): number {
-  return isFiniteNumber(action.triggeredAtMs) ? Math.round(action.triggeredAtMs) : Date.now();
 }
 
 /** Where every wish about a voice request becomes a move of the one recording lifecycle. */
@@ -398,103 +390,21 @@ export function createTranscriptionControlActions({
     return setOverlayImproveWritingEnabled(!(await readControllerImproveWriting()), trigger);
   }
 
-  function openCopilotChatFromRecording(): void {
-    if (state.isRecording && getActiveTask() === "copilot") stopRecordingWithIntent("open_chat");
-  }
-
-  async function startTranscriptionFromOverlay(action: OverlayAction): Promise<void> {
-    if (state.isRecording || state.isProcessing) return;
-    const source = action.source?.trim() || "overlay-idle-line";
-    const latched = source === "overlay-idle-line";
-    state.overlayRecordingLatched = latched;
-    publishQuickStartingOverlayState("transcription", { latched });
-    await toggleRecording("transcription", {
-      source,
-      event: "overlay-start",
-      hotkey: "",
-      gesture: latched ? "latch-dictation" : "",
-      latched,
-      triggeredAtMs: getTriggeredAtMs(action),
-    });
-  }
-
-  async function switchModeFromOverlay(action: OverlayAction): Promise<void> {
-    if (!state.isRecording || !state.overlayRecordingLatched) return;
-    const isToCopilot = action.targetMode === "copilot";
-    if (isToCopilot === isCopilotTask(getActiveTask())) return;
-    await toggleRecording(isToCopilot ? resolveCopilotSwitchMode() : "transcription", {
-      source: "mini-bar-mode-switcher",
-      event: isToCopilot ? "toggle-copilot" : "toggle-transcription",
-      hotkey: "",
-      gesture: isToCopilot ? "latch-copilot" : "latch-dictation",
-      latched: true,
-      triggeredAtMs: getTriggeredAtMs(action),
-    });
-  }
-
-  function stopFromOverlay(action: OverlayAction): void {
-    const source = action.source?.trim();
-    if (source) {
-      state.pendingStopTriggerContext = {
-        source,
-        event: "panel-stop",
-        hotkey: "",
-        gesture: "",
-        latched: false,
-        triggeredAtMs: getTriggeredAtMs(action),
-      };
-    }
-    stopRecordingWithIntent("process");
-  }
-
-  async function toggleImproveFromOverlay(action: OverlayAction): Promise<void> {
-    const source = action.source?.trim() ?? "";
-    if (!IMPROVE_TOGGLE_SOURCES.includes(source)) {
-      logLatchDiagnostic("overlay_toggle_rejected", {
-        reason: "unattributed-toggle",
-        actionId: action.actionId ?? "",
-        source,
-        hotkey: action.hotkey ?? "",
-      });
-      return;
-    }
-    await toggleOverlayImproveWriting(action);
-  }
-
-  async function handleOverlayAction(action: OverlayAction): Promise<void> {
-    const { type } = action;
-    if (type === "start_transcription") return startTranscriptionFromOverlay(action);
-    if (type === "cancel") {
-      state.pendingStopTriggerContext = null;
-      stopRecordingWithIntent("cancel");
-      return;
-    }
-    if (!state.isRecording) {
-      if (type === "stop") stopRecordingWithIntent("process");
-      return;
-    }
-    const isCopilot = getActiveTask() === "copilot";
-    if (type === "switch_mode") return switchModeFromOverlay(action);
-    if (type === "stop") stopFromOverlay(action);
-    else if (type === "open_chat") openCopilotChatFromRecording();
-    else if (type === "toggle_improve" && !isCopilot) return toggleImproveFromOverlay(action);
-    else if (type === "toggle_screenshot" && isCopilot) toggleOverlayCopilotScreenshot();
+  function cancelQuickRecording(): void {
+    stopRecordingWithIntent("cancel");
   }
 
   return {
     toggleRecording,
     stopRecordingWithIntent,
-    stopRecording: () => stopRecordingWithIntent("process"),
-    cancelQuickRecording(): void {
-      stopRecordingWithIntent("cancel");
-    },
-    openCopilotChatFromRecording,
-    handleOverlayAction,
+    cancelQuickRecording,
     latchActiveRecording,
     setOverlayImproveWritingEnabled,
-    toggleOverlayImproveWriting,
-    toggleOverlayCopilotScreenshot,
     startWakePrewarm,
-    getCopilotAvailability,
+    handleOverlayAction: createOverlayActionHandler({
+      toggleRecording,
+      stopRecordingWithIntent,
+      toggleOverlayImproveWriting,
+    }),
   };
 }

@@ -19,7 +19,6 @@ export const LATCH_SOUND_SRC = "../../assets/sounds/latch.wav";
 
 export const COPILOT_SCREENSHOT_WAIT_MS = 2000;
 export const COPILOT_SELECTED_TEXT_WAIT_MS = 1200;
-export const USER_CONTEXT_FIELD_MAX = 2000;
 
 /** Whatever records: stopping it starts its stop path. */
 export interface RecorderHandle {
