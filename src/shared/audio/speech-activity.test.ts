@@ -1,0 +1,39 @@
+import { expect, test } from "vitest";
+import {
+  consumeSpeechActivityFrame,
+  createLiveSpeechActivityMonitor,
+  createSpeechActivityState,
+} from "./speech-activity.ts";
+
+test.each([
+  {
+    name: "quiet, then loud",
+    frames: [0, 0.005, 0.005, 0.02, 0.02, 0.02],
+    heardAt: 6,
+    floor: 0.005,
+  },
+  {
+    name: "a quiet frame breaks the run",
+    frames: [0.01, 0.011, 0.02, 0.03, 0.01, 0.03, 0.03, 0.03],
+    heardAt: 8,
+    floor: 0.01114893,
+  },
+  { name: "exactly the threshold counts", frames: [0.012, 0.012, 0.012], heardAt: 3, floor: 0 },
+  { name: "steady noise is no speech", frames: Array(50).fill(0.0119), heardAt: 0, floor: 0.0119 },
+  { name: "broken frames are silence", frames: [Number.NaN, -1, 0], heardAt: 0, floor: 0 },
+])("$name", ({ frames, heardAt, floor }) => {
+  const state = createSpeechActivityState();
+  const steps = frames.map((rms) => consumeSpeechActivityFrame(state, rms));
+  expect(steps.findIndex((step) => step.speechDetected) + 1).toBe(heardAt);
+  expect(state.noiseFloor).toBeCloseTo(floor, 6);
+});
+
+test("a monitor that could not listen never claims silence", () => {
+  const monitor = createLiveSpeechActivityMonitor(null);
+  expect(monitor.canDetermineSilence()).toBe(false);
+  expect(monitor.snapshot()).toMatchObject({
+    supported: false,
+    failed: false,
+    failureReason: "No media stream available.",
+  });
+});
