@@ -1,0 +1,125 @@
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { noEntitlements, signedOutAuthState } from "../../shared/cloud/account.ts";
+import { buildHistoryEntryPayload } from "../../shared/history/history-entry-payload.ts";
+import type { IpcHandlerContext } from "../app/handler-context.ts";
+import type { IpcRegistry } from "../ipc/registry.ts";
+import { register } from "./history-handlers.ts";
+import { HistoryStore } from "./history-store.ts";
+
+let store: HistoryStore | null;
+let storeError: string | null;
+let entitlements = noEntitlements();
+let privacy = { persistAudio: true, persistScreenshots: true };
+
+const handlers = new Map<string, (sender: unknown, ...args: unknown[]) => unknown>();
+const ask = (channel: string, ...args: unknown[]) => handlers.get(channel)?.({}, ...args);
+
+beforeEach(() => {
+  store = new HistoryStore(":memory:");
+  store.init();
+  storeError = null;
+  entitlements = { ...noEntitlements(), historyAccess: true, meetingAccess: true };
+  privacy = { persistAudio: true, persistScreenshots: true };
+  register(
+    {
+      getHistoryStore: () => store,
+      getHistoryStoreError: () => storeError,
+      getAuthState: () => ({ ...signedOutAuthState(), entitlements }),
+      getConfig: () => ({ app: { privacy } }),
+    } as unknown as IpcHandlerContext,
+    {
+      handle: (channel, listener) => handlers.set(channel, listener as never),
+    } as unknown as IpcRegistry,
+  );
+});
+
+afterEach(() => store?.close());
+
+const entry = buildHistoryEntryPayload({
+  requestId: "r-1",
+  finalText: "text",
+  audio: { bytes: [1] },
+  screenshot: { bytes: [2] },
+});
+
+const REQUESTS: [channel: string, args: unknown[], withoutError: object][] = [
+  ["history-save-entry", [entry], { success: false }],
+  ["history-update", [1, entry], { success: false, updated: 0 }],
+  ["history-list", [], { items: [], total: 0 }],
+  ["history-get", [1], { item: null }],
+  ["history-delete", [1], { success: false, deleted: 0 }],
+  ["history-clear", [], { success: false, deleted: 0 }],
+];
+
+it.each(REQUESTS)("%s answers why it cannot", (channel, args, withoutError) => {
+  store?.close();
+  expect(ask(channel, ...args)).toStrictEqual({
+    ...withoutError,
+    error: "History store is not initialized.",
+  });
+  store = null;
+  storeError = "file is not a database";
+  expect(ask(channel, ...args)).toStrictEqual({ ...withoutError, error: storeError });
+  entitlements = { ...noEntitlements(), meetingAccess: true };
+  expect(ask(channel, ...args)).toStrictEqual({
+    ...withoutError,
+    error: "Sign in to access history.",
+  });
+});
+
+it("asks each kind of activity for its own access", () => {
+  entitlements = { ...noEntitlements(), historyAccess: true };
+  for (const operation of ["list", "get", "delete", "clear"]) {
+    expect(ask("activity-operation", { kind: "meetings", operation, id: 1 })).toStrictEqual({
+      kind: "meetings",
+      items: [],
+      total: 0,
+      error: "Activity is unavailable for this account.",
+    });
+  }
+  expect(ask("activity-operation", { kind: "requests", operation: "get", id: 1 })).toStrictEqual({
+    kind: "requests",
+    item: null,
+  });
+});
+
+it("lists, reads and removes both kinds of activity", () => {
+  ask("history-save-entry", entry);
+  store?.insertMeetingEntry({ requestId: "m-1" });
+  store?.upsertMeetingDraft({ requestId: "m-2" });
+  const run = (kind: string, operation: string, more = {}) =>
+    ask("activity-operation", { kind, operation, ...more });
+
+  expect(run("requests", "list", { offset: 1 })).toStrictEqual({
+    kind: "requests",
+    items: [],
+    total: 1,
+  });
+  expect(run("meetings", "list")).toMatchObject({
+    items: [{ requestId: "m-1" }],
+    draft: { requestId: "m-2" },
+  });
+  expect(run("meetings", "get", { id: 1 })).toMatchObject({ item: { requestId: "m-1" } });
+  expect(run("requests", "delete", { id: 1 })).toStrictEqual({
+    kind: "requests",
+    success: true,
+    deleted: 1,
+  });
+  expect(run("meetings", "clear")).toMatchObject({ deleted: 1 });
+  expect(run("meetings", "list")).toMatchObject({ total: 0, draft: { requestId: "m-2" } });
+  expect(run("requests", "burn")).toEqual({
+    success: false,
+    error: "Unknown activity operation.",
+  });
+  expect(run("letters", "list")).toEqual({ success: false, error: "Unknown activity kind." });
+});
+
+it("stores only the media that the user lets it keep", () => {
+  privacy = { persistAudio: false, persistScreenshots: true };
+  expect(ask("history-save-entry", entry)).toEqual({ success: true, id: 1 });
+  expect(store?.getEntryById(1)).toMatchObject({ hasAudio: false, hasScreenshot: true });
+  // A retry writes back what was stored before.
+  expect(ask("history-update", 1, entry)).toEqual({ success: true, updated: 1 });
+  expect(store?.getEntryById(1)).toMatchObject({ hasAudio: true });
+  expect(ask("history-update", 2, entry)).toEqual({ success: true, updated: 0 });
+});

@@ -1,0 +1,56 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { PageBridge } from "../ipc/page-bridge.ts";
+import { state } from "../voice/runtime-state.ts";
+import { buildHistoryEntryPayload, type HistoryEntryPayload } from "./history-entry-payload.ts";
+import { subscribeHistoryRequestsUpdated } from "./history-notices.ts";
+import { persistHistoryEntry } from "./persist-entry.ts";
+
+const saveHistoryEntry = vi.fn<PageBridge["saveHistoryEntry"]>();
+const showDesktopNotification = vi.fn(async () => ({ success: true }));
+const onUpdated = vi.fn();
+let unsubscribe: () => void;
+
+beforeEach(() => {
+  vi.stubGlobal("api", { saveHistoryEntry, showDesktopNotification } as unknown as PageBridge);
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  unsubscribe = subscribeHistoryRequestsUpdated(onUpdated);
+});
+
+afterEach(() => {
+  unsubscribe();
+  vi.clearAllMocks();
+  vi.unstubAllGlobals();
+});
+
+it("announces a saved request, also a failed one", async () => {
+  saveHistoryEntry.mockResolvedValue({ success: true, id: 1 });
+  await persistHistoryEntry(buildHistoryEntryPayload({ requestId: "r-1", errorMessage: "x" }));
+  expect(state.dictationLastRequestId).toBe("r-1");
+  expect(onUpdated).toHaveBeenCalledOnce();
+});
+
+it("warns, and announces nothing, when an entry is refused or cannot be sent", async () => {
+  const entry = buildHistoryEntryPayload({ requestId: "lost" });
+  saveHistoryEntry.mockResolvedValueOnce({ success: false, error: "Sign in to access history." });
+  await persistHistoryEntry(entry);
+  saveHistoryEntry.mockRejectedValueOnce(new Error("Malformed IPC payload."));
+  await persistHistoryEntry(entry);
+  const shown = showDesktopNotification.mock.calls as unknown as [{ message: string }][];
+  expect(shown.map(([{ message }]) => message)).toEqual([
+    "Failed to save this item to local history.",
+    "Failed to persist local history entry.",
+  ]);
+  expect(state.dictationLastRequestId).not.toBe("lost");
+  expect(onUpdated).not.toHaveBeenCalled();
+});
+
+it("saves the text of a recording that is too long to be kept", async () => {
+  saveHistoryEntry.mockResolvedValue({ success: true, id: 1 });
+  const entry: HistoryEntryPayload = buildHistoryEntryPayload({
+    finalText: "an hour of text",
+    audio: { bytes: new Uint8Array(32 * 1024 * 1024 + 1) },
+    screenshot: { bytes: [1] },
+  });
+  await persistHistoryEntry(entry);
+  expect(saveHistoryEntry).toHaveBeenCalledWith({ ...entry, audio: null });
+});
