@@ -245,7 +245,7 @@ async function answerQuestion(
     audioBlob: request.audioBlob,
     windowInfo: request.windowInfo ?? null,
     screenshotDataUrl: request.screenshotDataUrl ?? null,
-    selectedText: request.selectedTextCapture?.text ?? "",
+    ...(request.selectedTextCapture && { selectedText: request.selectedTextCapture }),
     modeName: "copilot",
     streamDisplayToPanel: request.streamCopilotDisplayToPanel ?? false,
     panelSeed: request.copilotPanelSeed ?? null,
