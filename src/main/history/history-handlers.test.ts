@@ -11,7 +11,11 @@ let storeError: string | null;
 let entitlements = noEntitlements();
 let privacy = { persistAudio: true, persistScreenshots: true };
 
-const handlers = new Map<string, (sender: unknown, ...args: unknown[]) => unknown>();
+type Handler = (sender: unknown, ...args: unknown[]) => unknown;
+const handlers = new Map<string, Handler>();
+const registry = {
+  handle: (channel: string, handler: Handler) => handlers.set(channel, handler),
+} as unknown as IpcRegistry;
 const ask = (channel: string, ...args: unknown[]) => handlers.get(channel)?.({}, ...args);
 
 beforeEach(() => {
@@ -27,9 +31,7 @@ beforeEach(() => {
       getAuthState: () => ({ ...signedOutAuthState(), entitlements }),
       getConfig: () => ({ app: { privacy } }),
     } as unknown as IpcHandlerContext,
-    {
-      handle: (channel, listener) => handlers.set(channel, listener as never),
-    } as unknown as IpcRegistry,
+    registry,
   );
 });
 

@@ -131,6 +131,26 @@ it("fails when the entry is gone or cannot be written", async () => {
   await expect(applyHistoryRetryResult(item, result)).rejects.toThrow("disk full");
 });
 
+it("shows a copilot answer in the panel when it is not meant for the text", async () => {
+  const copilotChatOpenPanel = vi.fn(async (_panel: unknown) => 3);
+  vi.stubGlobal("api", { copilotChatOpenPanel } as unknown as PageBridge);
+  const retried = await retry({ item });
+  const deliver = (copilotOutputType: "paste" | "display") =>
+    deliverHistoryRetryOutput({
+      item: { ...item, mode: "copilot" },
+      result: { ...retried, copilotOutputType },
+      config: DEFAULT_CONFIG,
+    });
+  expect(await deliver("display")).toEqual({ channel: "panel", insertedText: "new text" });
+  expect(copilotChatOpenPanel).toHaveBeenCalledWith(
+    expect.objectContaining({
+      requestId: retried.historyPayload.requestId,
+      initialAssistantTurn: { outputType: "display", content: "new text" },
+    }),
+  );
+  await expect(deliver("action" as "paste")).rejects.toThrow("valid Copilot delivery type");
+});
+
 it("writes a large screenshot as a data address", () => {
   const bytes = Uint8Array.from({ length: 300_000 }, (_, index) => index % 251);
   const expected = Buffer.from(bytes).toString("base64");
