@@ -31,12 +31,12 @@ const MAX_OPERATION_LENGTH = 120;
 const MAX_REQUEST_ID_LENGTH = 160;
 const MAX_TECHNICAL_MESSAGE_LENGTH = 700;
 
-export const RETRY: RecoveryAction = Object.freeze({ kind: "retry", label: "Retry" });
-export const OPEN_ACCOUNT: RecoveryAction = Object.freeze({
+const RETRY: RecoveryAction = Object.freeze({ kind: "retry", label: "Retry" });
+const OPEN_ACCOUNT: RecoveryAction = Object.freeze({
   kind: "open-account",
   label: "Open Account",
 });
-export const OPEN_SETTINGS: RecoveryAction = Object.freeze({
+const OPEN_SETTINGS: RecoveryAction = Object.freeze({
   kind: "open-settings",
   label: "Open Settings",
 });
