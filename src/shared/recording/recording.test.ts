@@ -52,6 +52,7 @@ class ScriptedAudio extends EventTarget {
   pause() {}
   async play() {
     ScriptedAudio.played.push(this.#src.replace(/.*\/|\.wav/g, ""));
+    this.dispatchEvent(new Event("playing"));
     this.dispatchEvent(new Event("ended"));
   }
 }
@@ -71,6 +72,23 @@ const openMicrophones = () => microphones.filter((track) => track.readyState ===
 
 const saved: HistoryEntryPayload[] = [];
 let emitSpeechEvent: (event: Record<string, unknown>) => void = () => {};
+
+const CLOUD_SESSION = {
+  schemaVersion: 2,
+  executionId: "execution",
+  sessionToken: "a.b.c",
+  expiresAt: "2999-01-01T00:00:00.000Z",
+  transport: "batch",
+  batchUploadEncoding: "ogg_opus",
+  audioFormat: { encoding: "pcm_s16le", sampleRateHz: 16000, channels: 1 },
+};
+const cloudAnswer = (text: string) => ({
+  status: 200,
+  headers: {},
+  body: JSON.stringify({ transcript: { text } }),
+  traceDetails: [],
+  transportError: null,
+});
 
 function createApi() {
   return {
@@ -96,12 +114,20 @@ function createApi() {
     sendLocalRealtimeAsrAudio: vi.fn(async (_: unknown): Promise<object> => ({ success: true })),
     stopLocalRealtimeAsr: vi.fn(async (_: unknown): Promise<object> => ({ success: true })),
     cancelLocalRealtimeAsr: vi.fn(async (_: unknown): Promise<object> => ({ success: true })),
+    createExecutionSession: vi.fn(async (): Promise<object> => CLOUD_SESSION),
+    authRefreshPreflight: async () => ({ success: false }),
+    cancelCloudAudio: vi.fn(async () => ({ success: true })),
+    aiAudioRun: vi.fn(async (_: unknown): Promise<object> => cloudAnswer("from afar")),
   };
 }
 let api = createApi();
+let clock = Date.now();
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "Date"] });
+  // Past the cool-down of the toasts that the last test showed.
+  clock += 60_000;
+  vi.setSystemTime(clock);
   api = createApi();
   saved.length = 0;
   microphones.length = 0;
@@ -284,4 +310,69 @@ test("an unplugged microphone ends the recording", async () => {
   await settle();
   expect(state.dictationErrorMessage).toBe("Microphone capture stopped unexpectedly.");
   expect([toasts().length, saved.length]).toEqual([1, 0]);
+});
+
+/** A plan may keep a recording on this computer although the settings send the audio away. */
+async function recordForCloud(durationMs = 2000): Promise<void> {
+  const account = signedOutAuthState();
+  const entitlements = { ...account.entitlements, cloudAccess: true };
+  state.authState = { ...account, isAuthenticated: true, entitlements };
+  state.runtimePolicy = { cloud: { baseUrl: "https://cloud.test" } } as typeof state.runtimePolicy;
+  const routing = { ...DEFAULT_CONFIG.routing, transcription: { mode: "cloud" as const } };
+  state.config = { ...DEFAULT_CONFIG, routing };
+  const mode = { feature: "dictation", intent: "transcribe", presentation: "paste-only" } as const;
+  const startPlan = { ...mode, ready: true, route: "local", captureMode: "microphone" } as const;
+  await toggleRecording("transcription", null, { startPlan });
+  expect(state.activeRecordingTransport).toBe("batch");
+  await hold(durationMs);
+}
+const upload = () => vi.waitUntil(() => api.aiAudioRun.mock.calls.length > 0);
+
+test("a whole recording is transcribed by the session prepared while it ran", async () => {
+  await recordForCloud();
+  await toggleRecording();
+  await vi.waitUntil(() => saved.length > 0);
+  expect(api.createExecutionSession).toHaveBeenCalledTimes(1);
+  expect(api.pasteText.mock.calls[0]?.[0]).toBe("from afar");
+});
+
+test.each([
+  ["a cancel", () => cancelQuickRecording(), []],
+  ["the time-out", () => hold(45_000), ["Transcription timed out. Please try again."]],
+])(
+  "%s ends the processing: nothing is pasted, the audio stays",
+  async (_name, interrupt, shown) => {
+    await recordForCloud();
+    api.aiAudioRun.mockReturnValue(new Promise(() => {}));
+    await toggleRecording();
+    await upload();
+    await interrupt();
+    await vi.waitUntil(() => saved.length > 0);
+    expect(api.cancelCloudAudio).toHaveBeenCalled();
+    expect(saved).toMatchObject([{ status: "error", errorMessage: "Recording canceled." }]);
+    expect(saved[0]?.audio).not.toBeNull();
+    expect([api.pasteText.mock.calls, toasts()]).toEqual([[], shown]);
+    expect(getLastVoiceSessionTerminalResult()).toMatchObject({ status: "cancelled" });
+  },
+);
+
+test.each([
+  ["session", () => api.createExecutionSession.mockRejectedValue(new Error("offline"))],
+  ["upload", () => api.aiAudioRun.mockRejectedValue(new Error("offline"))],
+])("without a network the audio is kept and nothing is pasted (%s)", async (_name, goOffline) => {
+  goOffline();
+  await recordForCloud();
+  await toggleRecording();
+  await vi.waitUntil(() => saved.length > 0);
+  expect(saved).toMatchObject([{ status: "error", audio: { mimeType: "audio/webm" } }]);
+  expect([api.pasteText.mock.calls.length, toasts().length]).toEqual([0, 1]);
+});
+
+test("a failed paste is a failed request, and the next one can begin", async () => {
+  await dictate("words");
+  api.pasteText.mockRejectedValue(new Error("no window"));
+  api.writeClipboard.mockRejectedValue(new Error("no clipboard"));
+  await toggleRecording();
+  await settle();
+  expect(saved).toMatchObject([{ status: "error", finalText: "words" }]);
 });
