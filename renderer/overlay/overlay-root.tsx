@@ -1,0 +1,93 @@
+import { useEffect, useLayoutEffect, useSyncExternalStore } from "react";
+import { OverlayModeSwitcher } from "./mode-switcher.tsx";
+import type { OverlayPage } from "./overlay-page.ts";
+import { OverlayPillView } from "./pill-view.tsx";
+import { OverlayToastCard } from "./toast-card.tsx";
+import { getSwitcherMode, isLatchedRecording } from "./view-state.ts";
+
+const REDUCED_MOTION = matchMedia("(prefers-reduced-motion: reduce)");
+
+function useReducedMotion(): boolean {
+  return useSyncExternalStore(
+    (listener) => {
+      REDUCED_MOTION.addEventListener("change", listener);
+      return () => REDUCED_MOTION.removeEventListener("change", listener);
+    },
+    () => REDUCED_MOTION.matches,
+  );
+}
+
+export function OverlayRoot({ page }: { page: OverlayPage }) {
+  const state = useSyncExternalStore(page.subscribe, page.getState);
+  const { view, pointerOverPill, idleLineExpanded, dragging, resizing } = state;
+  const { generation, sequence, active, phase } = view;
+  const drawn = state.heldView ?? view;
+  const isExpanded =
+    drawn.active && ((pointerOverPill && drawn.phase === "recording") || isLatchedRecording(drawn));
+  const switcherMode = getSwitcherMode(drawn);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other changes of a view are no new paint to wait for
+  useLayoutEffect(() => page.acknowledgeView(view), [page, generation, sequence, active, phase]);
+
+  const isReduced = useReducedMotion();
+  const isListening = active && phase === "recording" && !isReduced;
+  useEffect(() => {
+    if (!isListening) return;
+    page.waveform.start();
+    return page.waveform.stop;
+  }, [page, isListening]);
+
+  const { gestures } = page;
+  return (
+    <div className="overlay-stage">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: decides here what a pointer event on one of the controls inside means */}
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: keys on the controls inside arrive as clicks */}
+      <div
+        className="overlay-root"
+        data-active={drawn.active}
+        data-phase={drawn.phase}
+        data-expanded={isExpanded}
+        data-mode={drawn.mode}
+        data-latched={drawn.latched}
+        data-idle-line-expanded={idleLineExpanded}
+        data-improve-writing={drawn.improveWritingEnabled}
+        data-processing={drawn.processing}
+        data-toast-variant={drawn.toast?.variant ?? "info"}
+        data-resizing={resizing}
+        data-dragging={dragging}
+        onPointerEnter={page.handlePillEnter}
+        onPointerLeave={page.handlePillLeave}
+        onPointerDownCapture={gestures.handlePointerDown}
+        onPointerMoveCapture={gestures.handlePointerMove}
+        onPointerUpCapture={gestures.handlePointerUp}
+        onPointerCancelCapture={gestures.handlePointerCancel}
+        onLostPointerCaptureCapture={gestures.handleLostPointerCapture}
+        onClickCapture={gestures.handleKeyboardClick}
+        onContextMenuCapture={gestures.handleContextMenu}
+      >
+        {switcherMode && (
+          <OverlayModeSwitcher
+            mode={switcherMode}
+            copilotAvailable={drawn.copilotAvailable}
+            copilotUnavailableReason={drawn.copilotUnavailableReason}
+            isVisible={pointerOverPill || state.switcherRevealed}
+          />
+        )}
+        {drawn.toast ? (
+          <OverlayToastCard toast={drawn.toast} />
+        ) : (
+          <OverlayPillView
+            view={drawn}
+            isExpanded={isExpanded}
+            isIdleLineExpanded={idleLineExpanded}
+            isIdleHintShown={state.idleHintShown}
+            optionFlash={state.optionFlash}
+            setWaveBars={page.waveform.setBars}
+            onIdleRailEnter={page.handleIdleRailEnter}
+            onIdleRailLeave={page.handleIdleRailLeave}
+          />
+        )}
+      </div>
+    </div>
+  );
+}
