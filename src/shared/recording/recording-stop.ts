@@ -203,10 +203,14 @@ function reportFallback({ result }: StoppedRecording, modeLabel: "Copilot" | "Di
   const message = `${modeLabel} failed, using transcription. ${warningMessage}`;
   setError(message);
   if (isExplained) return;
-  showRuntimeFailureToast(message, {
-    title: `${modeLabel} fallback`,
-    dedupeKey: `recording:${modeLabel.toLowerCase()}_pipeline_warning`,
-  });
+  const title = `${modeLabel} fallback`;
+  const dedupeKey = `recording:${modeLabel.toLowerCase()}_pipeline_warning`;
+  if (result.cleanupKind === "offline-model") {
+    // The table of failures would read "offline" as a lost connection.
+    showRuntimeToast({ title, message: warningMessage, variant: "warning", dedupeKey });
+  } else {
+    showRuntimeFailureToast(message, { title, dedupeKey });
+  }
 }
 
 async function answerCopilotQuestion(

@@ -1,0 +1,55 @@
+import { execFileSync } from "node:child_process";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { encodePcmChunksToWavBytes } from "../src/shared/audio/pcm-wav.ts";
+import { openMicrophonePage } from "./microphone-page.ts";
+import type { dictate } from "./scripted-dictation.ts";
+
+// The recorder on the platform's own microphone, worklet and media recorder, which no double can
+// stand in for. Only the controller is scripted.
+
+const folder = mkdtempSync(join(tmpdir(), "tovrin-microphone-"));
+const spoken = join(folder, "spoken.wav");
+const silent = join(folder, "silent.wav");
+
+beforeAll(() => {
+  const sentence = "Send the report to Anna before noon.";
+  execFileSync("flite", ["-voice", "slt", "-t", sentence, "-o", spoken]);
+  writeFileSync(silent, encodePcmChunksToWavBytes([new Uint8Array(96_000)]) ?? "");
+});
+afterAll(() => rmSync(folder, { recursive: true }));
+
+async function dictateFrom(
+  microphone: string,
+  durationMs: number,
+): Promise<Awaited<ReturnType<typeof dictate>>> {
+  const { page, close } = await openMicrophonePage(microphone);
+  try {
+    const script = `import("/tests/scripted-dictation.ts").then((m) => m.dictate(${durationMs}))`;
+    return await page.evaluate(script);
+  } finally {
+    await close();
+  }
+}
+
+test("speech is heard from the first moment, streamed whole, and kept as sound", async () => {
+  const result = await dictateFrom(spoken, 2000);
+  expect(result).toMatchObject({ toasts: [], errorMessage: "", isMicrophoneOpen: false });
+  expect(result.streamedMs).toBeGreaterThan(1900);
+  expect(result.savedMs).toBeGreaterThan(1900);
+  expect(result.loudest).toBeGreaterThan(0.2);
+  // The flushed rest of the audio was recognised before the text went out.
+  expect(result.pasted).toEqual([`${Math.ceil(result.streamedMs / 280)} chunks`]);
+});
+
+test("a recording in which nobody spoke is called off, and its sound kept", async () => {
+  const result = await dictateFrom(silent, 1500);
+  expect(result).toMatchObject({
+    toasts: ["No voice detected."],
+    pasted: [],
+    errorMessage: "No voice detected.",
+  });
+  expect(result.savedMs).toBeGreaterThan(1400);
+});
