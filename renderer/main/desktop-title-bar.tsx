@@ -1,0 +1,30 @@
+import type { ReactNode } from "react";
+import { bridge } from "../../src/shared/ipc/page-bridge.ts";
+import { StaticLogoMark } from "../ui/static-logo-mark.tsx";
+
+export function ProductBrand() {
+  return (
+    <span className="flex items-center gap-2.5 font-semibold text-sm">
+      <StaticLogoMark className="h-4" />
+      Tovrin
+    </span>
+  );
+}
+
+export interface DesktopTitleBarProps {
+  children?: ReactNode;
+  showBrand?: boolean;
+}
+
+/**
+ * On Windows this strip stands in for the system's title bar: it drags the window and leaves room
+ * for the system's buttons. Elsewhere it appears only when it has something to hold.
+ */
+export function DesktopTitleBar({ children, showBrand = true }: DesktopTitleBarProps) {
+  if (!children && bridge().platform !== "win32") return null;
+  return (
+    <header className="sticky top-0 z-10 flex h-[46px] shrink-0 items-center gap-3 bg-background pr-[calc(100%-env(titlebar-area-width,100%)+12px)] pl-4 [-webkit-app-region:drag] [&_button]:[-webkit-app-region:no-drag]">
+      {children ?? (showBrand && <ProductBrand />)}
+    </header>
+  );
+}

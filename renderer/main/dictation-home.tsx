@@ -1,0 +1,121 @@
+import { Check, Copy, LoaderCircle, Mic, Square } from "lucide-react";
+import { lazy, Suspense } from "react";
+import { getUserFacingError } from "../../src/shared/errors/user-facing-error.ts";
+import { Button } from "../ui/button.tsx";
+import { classNames } from "../ui/class-names.ts";
+import { InlineStatusAlert } from "../ui/inline-status-alert.tsx";
+import { ShortcutKeycaps } from "../ui/shortcut-keycaps.tsx";
+import {
+  copyLastText,
+  toggleTranscription,
+  useDictationSnapshotStore,
+} from "./dictation-snapshot-store.ts";
+import { usePageStore } from "./page-store.ts";
+
+// Dictating needs neither the list nor what it is made of.
+const RecentRequests = lazy(() => import("./recent-requests.tsx"));
+
+const LISTENING_STATES = ["recording-transcription", "recording-dictation"];
+
+function MicrophoneButton() {
+  const { micDataState, micDisabled, micAriaBusy, micAriaLabel, micTitle } =
+    useDictationSnapshotStore((store) => store.dictationSnapshot);
+  const isListening = LISTENING_STATES.includes(micDataState);
+  const Icon = micDisabled ? LoaderCircle : isListening ? Square : Mic;
+  return (
+    <button
+      type="button"
+      disabled={micDisabled}
+      aria-busy={micAriaBusy === "true"}
+      aria-label={micAriaLabel}
+      title={micTitle}
+      onClick={toggleTranscription}
+      className={classNames(
+        "grid size-20 place-content-center rounded-full bg-primary text-primary-foreground shadow-sm outline-none transition hover:brightness-110 focus-visible:ring-2 focus-visible:ring-ring focus-visible:ring-offset-4 focus-visible:ring-offset-background",
+        isListening &&
+          "bg-destructive text-destructive-foreground ring-8 ring-destructive/20 focus-visible:ring-8",
+        micDisabled && "bg-secondary text-muted-foreground shadow-none hover:brightness-100",
+      )}
+    >
+      <Icon
+        className={classNames(
+          "size-8",
+          isListening && "size-7 fill-current motion-safe:animate-pulse",
+          micDisabled && "motion-safe:animate-spin",
+        )}
+      />
+    </button>
+  );
+}
+
+/** The engine's texts are mostly sentences for the user, but some come straight from the system. */
+function describeEngineError(errorMessage: string): string {
+  if (!errorMessage) return "";
+  const { code, title, message } = getUserFacingError(errorMessage, { operation: "dictation" });
+  return code === "ACTION_FAILED" ? errorMessage : `${title}. ${message}`;
+}
+
+function DictationPanel() {
+  const { statusText, errorMessage } = useDictationSnapshotStore(
+    (store) => store.dictationSnapshot,
+  );
+  const commandError = useDictationSnapshotStore((store) => store.commandError);
+  const shortcut = usePageStore((page) => page.config?.app.baseAssistantHotkey);
+  return (
+    <section aria-label="Dictation" className="flex flex-col items-center">
+      <MicrophoneButton />
+      <p role="status" className="mt-4 font-medium">
+        {statusText === "Idle" ? "Ready" : statusText}
+      </p>
+      {shortcut && (
+        <p className="mt-2 flex flex-wrap items-center justify-center gap-x-2 gap-y-1 text-muted-foreground text-sm">
+          Hold <ShortcutKeycaps shortcut={shortcut} /> in any application, speak, then release.
+        </p>
+      )}
+      <InlineStatusAlert
+        isError
+        className="mt-4"
+        message={describeEngineError(errorMessage) || commandError}
+      />
+    </section>
+  );
+}
+
+function LastText() {
+  const { lastText, copyDisabled, copyButtonCopied, copyTitle } = useDictationSnapshotStore(
+    (store) => store.dictationSnapshot,
+  );
+  if (copyDisabled) return null;
+  const Icon = copyButtonCopied ? Check : Copy;
+  return (
+    <section
+      aria-label="Last text"
+      className="flex items-start gap-2 rounded-xl border bg-card py-3 pr-2 pl-4"
+    >
+      <p className="max-h-40 flex-1 overflow-y-auto whitespace-pre-wrap py-1.5 text-[15px] leading-relaxed [overflow-wrap:anywhere]">
+        {lastText}
+      </p>
+      <Button
+        variant="ghost"
+        size="icon"
+        aria-label={copyTitle}
+        title={copyTitle}
+        onClick={copyLastText}
+      >
+        <Icon className="size-4" />
+      </Button>
+    </section>
+  );
+}
+
+export function DictationHome() {
+  return (
+    <main className="mx-auto flex w-full max-w-2xl flex-col gap-8 px-6 pt-8 pb-10">
+      <DictationPanel />
+      <LastText />
+      <Suspense>
+        <RecentRequests />
+      </Suspense>
+    </main>
+  );
+}

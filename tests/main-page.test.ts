@@ -1,0 +1,144 @@
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { signedOutAuthState } from "../src/shared/cloud/account.ts";
+import { DEFAULT_CONFIG } from "../src/shared/settings/config-defaults.ts";
+import type { DictationUiSnapshot } from "../src/shared/voice/engine-state.ts";
+import { createMainPageStage } from "./scripted-main-page.ts";
+
+const SIGNED_IN = { ...signedOutAuthState(), isAuthenticated: true, displayName: "Ada" };
+
+const IDLE: DictationUiSnapshot = {
+  statusText: "Idle",
+  statusState: "idle",
+  errorMessage: "",
+  lastText: "-",
+  lastRequestId: null,
+  micDataState: "idle",
+  micDisabled: false,
+  micAriaBusy: "false",
+  micAriaLabel: "Start transcription",
+  micTitle: "Start transcription",
+  copyDisabled: true,
+  copyButtonCopied: false,
+  copyTitle: "Copy latest output",
+};
+
+const ANSWERS = {
+  getAuthState: SIGNED_IN,
+  getConfig: { ...DEFAULT_CONFIG, app: { ...DEFAULT_CONFIG.app, appearance: { theme: "dark" } } },
+  getEngineState: {},
+  listHistory: { items: [], total: 0 },
+  invokeEngine: { ok: true, value: null },
+};
+
+let stage: Awaited<ReturnType<typeof createMainPageStage>>;
+beforeAll(async () => {
+  stage = await createMainPageStage();
+});
+afterAll(() => stage?.close());
+
+it("shows the moving placeholder until its code is there, and reports each stage once", async () => {
+  const { promise: codeArrives, resolve: deliverCode } = Promise.withResolvers<void>();
+  const page = await stage.open({ answers: ANSWERS, platform: "win32", codeArrives });
+  const problems: string[] = [];
+  page.on("console", (message) => problems.push(message.text()));
+  page.on("pageerror", (error) => problems.push(error.message));
+
+  await page.locator("html[data-platform=win32][data-theme=dark]").waitFor();
+  const bar = page.locator("[data-startup-logo-bar='1']");
+  const firstShape = await bar.getAttribute("d");
+  await expect.poll(() => bar.getAttribute("d")).not.toBe(firstShape);
+
+  deliverCode();
+  await page.getByRole("button", { name: "Start transcription" }).waitFor();
+  const stages = () =>
+    page.evaluate(() =>
+      script.calls.filter(([name]) => name === "notifyStartupMilestone").map(([, stage]) => stage),
+    );
+  await expect
+    .poll(async () => (await stages()).toSorted())
+    .toEqual([
+      "html-dom-content-loaded",
+      "html-first-paint",
+      "main-ui-interactive",
+      "renderer-entry-evaluated",
+      "renderer-root-rendered",
+    ]);
+  expect(problems).toEqual([]);
+  await page.close();
+});
+
+it("tells why a sign-in failed, and ignores an older attempt once a newer one runs", async () => {
+  const page = await stage.open({ answers: { ...ANSWERS, getAuthState: signedOutAuthState() } });
+  const signIn = page.getByRole("button", { name: "Sign in" });
+  const answer = (attempt: number, result: object) =>
+    page.evaluate(([index, value]) => script.waiting.authSignIn?.[index]?.(value), [
+      attempt,
+      result,
+    ] as const);
+
+  await signIn.click();
+  await answer(0, { success: false, error: "fetch failed" });
+  await page.getByRole("alert").filter({ hasText: "You're offline" }).waitFor();
+
+  // The user closes the browser's page, starts again, and the first attempt times out meanwhile.
+  await signIn.click();
+  await signIn.click();
+  await answer(1, { success: false, error: "Authentication timed out." });
+  await page.getByText("Continue in your browser").waitFor();
+  expect(await page.getByRole("alert").count()).toBe(0);
+  await answer(2, { success: true, authState: SIGNED_IN, config: DEFAULT_CONFIG });
+  await page.getByText("Ada").waitFor();
+  await page.close();
+});
+
+it("follows a dictation from the button to the list, and survives the engine", async () => {
+  const page = await stage.open({ answers: ANSWERS });
+  const send = (patch: object) =>
+    page.evaluate((payload) => script.send("onEngineStateChanged", payload), patch);
+
+  await page.getByText("What you dictate will appear here.").waitFor();
+  await page.getByRole("button", { name: "Start transcription" }).click();
+  const [, name, args] = (await page.evaluate(() =>
+    script.calls.find(([member]) => member === "invokeEngine"),
+  )) as [string, string, unknown[]];
+  expect([name, args[0]]).toEqual(["toggleRecording", "transcription"]);
+
+  const recording = "recording-transcription";
+  await send({
+    dictation: {
+      ...IDLE,
+      statusText: "Recording...",
+      statusState: recording,
+      micDataState: recording,
+      micAriaLabel: "Stop recording",
+    },
+  });
+  await page.getByRole("button", { name: "Stop recording" }).waitFor();
+
+  // The text stands above the list, and not a second time in it.
+  const item = { mode: "transcription", startedAt: "2026-01-05T10:00:00.000Z", errorMessage: null };
+  const items = [
+    { ...item, id: 2, requestId: "second", finalText: "Second text" },
+    { ...item, id: 1, requestId: "first", finalText: "First text" },
+  ];
+  await page.evaluate(
+    (answer) => {
+      script.answers.listHistory = answer;
+    },
+    { items, total: 2 },
+  );
+  await send({
+    dictation: { ...IDLE, lastText: "Second text", lastRequestId: "second", copyDisabled: false },
+  });
+  await page.getByRole("listitem").filter({ hasText: "First text" }).waitFor();
+  expect(await page.getByText("Second text").count()).toBe(1);
+
+  await send({ reset: true });
+  await page.getByRole("listitem").filter({ hasText: "Second text" }).waitFor();
+  await page.evaluate(() => {
+    script.answers.invokeEngine = { ok: false, error: "The voice engine is starting." };
+  });
+  await page.getByRole("button", { name: "Start transcription" }).click();
+  await page.getByRole("alert").waitFor();
+  await page.close();
+});

@@ -1,0 +1,111 @@
+import { mkdtemp, readFile, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { extname, join } from "node:path";
+import { type BrowserContextOptions, chromium, type Page } from "playwright-core";
+import { build, type UserConfig } from "vite";
+import config from "../electron.vite.config.ts";
+
+const ORIGIN = "http://main-page.test";
+const CONTENT_TYPES: Readonly<Record<string, string>> = {
+  ".html": "text/html",
+  ".js": "text/javascript",
+  ".css": "text/css",
+};
+
+type Call = [member: string, ...args: unknown[]];
+
+declare global {
+  var script: {
+    /** What each request is answered at once. */
+    answers: Record<string, unknown>;
+    /** Requests without an answer wait here, in their order, to be settled by the test. */
+    waiting: Record<string, ((answer: unknown) => void)[]>;
+    calls: Call[];
+    send(member: string, payload: unknown): void;
+  };
+}
+
+/** Runs in the page before anything else, in place of the bridge. */
+function installScriptedBridge({
+  platform,
+  answers,
+}: Required<Pick<OpenOptions, "answers" | "platform">>): void {
+  const listeners = new Map<string, ((payload: unknown) => void)[]>();
+  const calls: Call[] = [];
+  globalThis.script = {
+    answers,
+    waiting: {},
+    calls,
+    send(member, payload) {
+      for (const listener of listeners.get(member) ?? []) listener(payload);
+    },
+  };
+  const use =
+    (member: string) =>
+    (...args: unknown[]) => {
+      if (/^on[A-Z]/.test(member)) {
+        const [listener] = args as [(payload: unknown) => void];
+        listeners.set(member, [...(listeners.get(member) ?? []), listener]);
+        return () => {};
+      }
+      calls.push([member, ...args]);
+      const { answers, waiting } = globalThis.script;
+      if (member in answers) return Promise.resolve(answers[member]);
+      return new Promise((settle) => {
+        waiting[member] = [...(waiting[member] ?? []), settle];
+      });
+    };
+  globalThis.api = new Proxy({} as typeof globalThis.api, {
+    get: (_target, member) => (member === "platform" ? platform : use(String(member))),
+  });
+}
+
+export interface OpenOptions {
+  answers: Record<string, unknown>;
+  platform?: string;
+  context?: BrowserContextOptions;
+  /** The page's code arrives only when this settles. */
+  codeArrives?: Promise<void>;
+}
+
+/** Builds the main window's page and opens it in Chromium on a bridge that answers from a table. */
+export async function createMainPageStage() {
+  const folder = await mkdtemp(join(tmpdir(), "main-page-"));
+  const { renderer } = config as { renderer: UserConfig };
+  // The test runner's own mode would bring the development build of React.
+  process.env.NODE_ENV = "production";
+  await build({
+    ...renderer,
+    configFile: false,
+    base: "./",
+    logLevel: "warn",
+    build: {
+      ...renderer.build,
+      outDir: folder,
+      rolldownOptions: { input: join(import.meta.dirname, "../renderer/main.html") },
+    },
+  });
+  const browser = await chromium.launch({
+    executablePath: process.env.CHROMIUM_PATH ?? "/usr/bin/chromium",
+    args: ["--no-sandbox"],
+  });
+
+  return {
+    async open({ answers, platform = "linux", context, codeArrives }: OpenOptions): Promise<Page> {
+      const page = await browser.newPage({ viewport: { width: 960, height: 700 }, ...context });
+      await page.addInitScript(installScriptedBridge, { platform, answers });
+      await page.route(`${ORIGIN}/**`, async (route) => {
+        const { pathname } = new URL(route.request().url());
+        if (extname(pathname) === ".js") await codeArrives;
+        const contentType = CONTENT_TYPES[extname(pathname)] ?? "application/octet-stream";
+        await route.fulfill({ contentType, body: await readFile(join(folder, pathname)) });
+      });
+      await page.goto(`${ORIGIN}/renderer/main.html`, { waitUntil: "commit" });
+      return page;
+    },
+    async close(): Promise<void> {
+      await browser.close();
+      await rm(folder, { recursive: true, force: true });
+    },
+  };
+}
