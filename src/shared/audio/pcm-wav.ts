@@ -5,7 +5,7 @@ import {
   REALTIME_PCM_SAMPLE_RATE,
 } from "./pcm-recorder.ts";
 
-const WAV_HEADER_BYTES = 44;
+export const WAV_HEADER_BYTES = 44;
 
 export function encodePcmChunksToWavBytes(
   chunks: readonly Pcm16Chunk[] | null | undefined,
@@ -32,14 +32,14 @@ export function encodePcmChunksToWavBytes(
   return wav;
 }
 
-interface WavFormat {
+export interface WavFormat {
   sampleRate: number;
   channelCount: number;
   bitsPerSample: number;
   dataBytes: number;
 }
 
-function writeWavHeader(header: DataView, format: WavFormat): void {
+export function writeWavHeader(header: DataView, format: WavFormat): void {
   const { sampleRate, channelCount, bitsPerSample, dataBytes } = format;
   const blockAlign = channelCount * Math.max(1, Math.ceil(bitsPerSample / 8));
   const writeText = (offset: number, text: string) => {
