@@ -32,7 +32,6 @@ const COPILOT_CLOUD_SELECTED_TEXT_WAIT_MS = 1000;
 
 /** What surrounds the question, asked for at the stop and awaited when the answer needs it. */
 export interface CopilotContextRequest {
-  includeScreenshot: boolean;
   windowInfo: Promise<ActiveWindowInfo | null>;
   selectedText: Promise<SelectedTextCapture>;
   screenshot: Promise<ScreenshotSeed | string | null> | null;
@@ -75,11 +74,11 @@ export function requestCopilotContext(stopped: StoppedRecording): CopilotContext
   appendTraceDetails(stopped.recording.stageTimings, prefetch?.stageTimings);
   const includeScreenshot =
     stopped.mode === "copilotChat" || getCopilotOverlayOptions().includeScreenshot;
+  stopped.includeScreenshot = includeScreenshot;
   if (isBatch && stopped.mode === "copilot") {
     const batch = resolveBatchCopilotScreenshotSnapshot(state.batchCopilotContextSnapshot);
     const windowInfo = Promise.resolve(batch.windowInfo);
     return {
-      includeScreenshot,
       windowInfo,
       selectedText: captureSelectedText(windowInfo),
       screenshot: includeScreenshot ? Promise.resolve(batch.screenshotDataUrl) : null,
@@ -91,7 +90,6 @@ export function requestCopilotContext(stopped: StoppedRecording): CopilotContext
       .getActiveWindowInfo()
       .catch(() => null);
   return {
-    includeScreenshot,
     windowInfo,
     selectedText: prefetch?.selectedTextPromise ?? captureSelectedText(windowInfo),
     screenshot: includeScreenshot
@@ -111,7 +109,7 @@ export async function collectCopilotContext(
     selectedTextPromise: request.selectedText,
     windowInfoPromise: request.windowInfo,
     screenshotDataUrlPromise: request.screenshot,
-    includeScreenshot: request.includeScreenshot,
+    includeScreenshot: stopped.includeScreenshot,
     selectedTextTimeoutMs: isCloudAnswer
       ? COPILOT_CLOUD_SELECTED_TEXT_WAIT_MS
       : COPILOT_SELECTED_TEXT_WAIT_MS,
@@ -120,7 +118,7 @@ export async function collectCopilotContext(
   stopped.windowInfo = context.windowInfo;
   stopped.selectedTextCapture = context.selectedTextCapture;
   stopped.screenshotSeed = context.screenshotSeed;
-  stopped.screenshotDataUrl = request.includeScreenshot ? context.screenshotDataUrl : null;
+  stopped.screenshotDataUrl = stopped.includeScreenshot ? context.screenshotDataUrl : null;
   appendTraceDetailTiming(stageTimings, "copilot_context_collection", startedAtMs);
   recordCopilotContextAvailabilityTrace(stageTimings, stopped);
 }
@@ -204,7 +202,7 @@ export async function handOverToChat(
     origin: "hotkey",
     initialScreenshots: buildPanelInitialScreenshots(stopped),
     screenshotDataUrl,
-    contextSelection: { includeScreenshot: context.includeScreenshot },
+    contextSelection: { includeScreenshot: stopped.includeScreenshot },
     audio: await stopped.getAudioAttachment(),
   });
 }

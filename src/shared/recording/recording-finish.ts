@@ -35,7 +35,7 @@ export function logCopilotInstantDecision(event: string, details: Record<string,
   console.warn(`[copilot-instant] ${event} ${JSON.stringify(details)}`);
 }
 
-function logCopilotDelivery(
+export function logCopilotDelivery(
   stopped: StoppedRecording,
   event: string,
   details: Record<string, unknown> = {},
@@ -132,7 +132,7 @@ async function showAnswerInPanel(stopped: StoppedRecording): Promise<void> {
     screenshotSeed: stopped.screenshotSeed,
     screenshotDataUrl: stopped.screenshotDataUrl,
     selectedTextCapture: stopped.selectedTextCapture,
-    contextSelection: { includeScreenshot: stopped.screenshotDataUrl !== null },
+    contextSelection: { includeScreenshot: stopped.includeScreenshot },
     audio,
   }).catch((failure: Error) => console.warn("Copilot panel did not open:", failure.message));
 }

@@ -51,6 +51,7 @@ import {
   deliverResult,
   finishProcessedRecording,
   handleProcessingFailure,
+  logCopilotDelivery,
 } from "./recording-finish.ts";
 import {
   createStoppedRecording,
@@ -220,7 +221,7 @@ async function answerCopilotQuestion(
 ): Promise<void> {
   await collectCopilotContext(stopped, context);
   const { requestId, screenshotDataUrl, selectedTextCapture, windowInfo } = stopped;
-  const contextSelection = { includeScreenshot: context.includeScreenshot };
+  const contextSelection = { includeScreenshot: stopped.includeScreenshot };
   stopped.streamCopilotDisplayToPanel = usesCloudCopilot(stopped) && stopped.batchSession !== null;
   await runPipeline(stopped, "copilot", transcript, {
     screenshotDataUrl,
@@ -234,6 +235,11 @@ async function answerCopilotQuestion(
       selectedText: selectedTextCapture,
       contextSelection,
     },
+  });
+  logCopilotDelivery(stopped, "pipeline-result", {
+    status: stopped.result.status,
+    useCopilotCloudPipeline: usesCloudCopilot(stopped),
+    streamCopilotDisplayToPanel: stopped.streamCopilotDisplayToPanel,
   });
   if (!wasCanceledWhileProcessing(stopped)) reportFallback(stopped, "Copilot");
 }

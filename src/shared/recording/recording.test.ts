@@ -376,3 +376,76 @@ test("a failed paste is a failed request, and the next one can begin", async () 
   await settle();
   expect(saved).toMatchObject([{ status: "error", finalText: "words" }]);
 });
+
+/** The same sequence for the same seed. */
+function createRandom(seed: number) {
+  let value = seed;
+  return (below: number) => {
+    value = (value * 1_103_515_245 + 12_345) % 2_147_483_648;
+    return Math.floor((value / 2_147_483_648) * below);
+  };
+}
+
+test.each([1, 2, 3, 4, 5])(
+  "nothing that happens in whatever order breaks it (%i)",
+  async (seed) => {
+    const random = createRandom(seed);
+    const waiting: (() => void)[] = [];
+    const answerLate = <T>(value: () => T | Promise<T>) =>
+      new Promise<T>((resolve) => waiting.push(() => resolve(value())));
+    const succeedMostly = () => answerLate(() => ({ success: random(20) > 0 }));
+    for (const member of ["start", "sendAudio", "stop", "cancel"] as const) {
+      const name =
+        member === "sendAudio" ? "sendLocalRealtimeAsrAudio" : `${member}LocalRealtimeAsr`;
+      api[name as "startLocalRealtimeAsr"].mockImplementation(succeedMostly);
+    }
+    vi.stubGlobal("navigator", {
+      mediaDevices: { getUserMedia: () => answerLate(openMicrophone) },
+    });
+    const canceled = new Set<string>();
+    const pasted: string[] = [];
+    const pastedAfterCancel: string[] = [];
+    api.pasteText.mockImplementation(async (requestId) => {
+      if (requestId) pasted.push(requestId);
+      if (requestId && canceled.has(requestId)) pastedAfterCancel.push(requestId);
+      return answerLate(() => ({ success: true, insertedText: requestId }));
+    });
+    const starts: Promise<void>[] = [];
+    const sessionId = () => `${state.activeVoiceRequestId}:local`;
+    const cancel = () => {
+      if (recordingLifecycle.isBusy) canceled.add(state.activeVoiceRequestId);
+      cancelQuickRecording();
+    };
+    const rare = [
+      cancel,
+      () => emitSpeechEvent({ sessionId: sessionId(), type: "error" }),
+      () => void state.mediaStream?.getAudioTracks()[0]?.dispatchEvent(new Event("ended")),
+    ];
+    const events = [
+      () => void starts.push(toggleRecording("transcription")),
+      () => void starts.push(toggleRecording()),
+      () => hear(state.activeVoiceRequestId),
+      () => sendChunk(new Uint8Array(2)),
+      () => hold(random(3000)),
+      () => rare[random(12)]?.(),
+      ...Array(6).fill(() => waiting.splice(random(waiting.length), 1)[0]?.()),
+    ];
+    for (let step = 0; step < 2000; step += 1) {
+      await events[random(events.length)]();
+      if (random(2)) await settle();
+    }
+    // A press of the last step may still be on its way.
+    await settle();
+    cancelQuickRecording();
+    for (let round = 0; round < 50; round += 1) {
+      for (const answer of waiting.splice(0)) answer();
+      await settle();
+    }
+    await Promise.all(starts);
+    expect(pastedAfterCancel).toEqual([]);
+    expect(pasted.length).toBeGreaterThan(5);
+    expect(new Set(pasted).size).toBe(pasted.length);
+    const ids = saved.map(({ requestId }) => requestId);
+    expect(new Set(ids).size).toBe(ids.length);
+  },
+);

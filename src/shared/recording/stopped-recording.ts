@@ -49,6 +49,7 @@ export interface StoppedRecording {
   hasTimedOut: boolean;
   traceRun: LiveTraceRun | null;
   result: ProcessingPipelineResult;
+  includeScreenshot: boolean;
   windowInfo: ActiveWindowInfo | null;
   screenshotDataUrl: string | null;
   screenshotSeed: ScreenshotSeed | null;
@@ -124,6 +125,7 @@ export function createStoppedRecording(
     hasTimedOut: false,
     traceRun: null,
     result: createEmptyPipelineResult(getExecutionModeForRequestMode(recording.modeAtStart)),
+    includeScreenshot: true,
     windowInfo: null,
     screenshotDataUrl: null,
     screenshotSeed: null,
