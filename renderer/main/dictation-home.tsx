@@ -1,8 +1,8 @@
+import { clsx } from "clsx";
 import { Check, Copy, LoaderCircle, Mic, Square } from "lucide-react";
 import { lazy, Suspense } from "react";
 import { getUserFacingError } from "../../src/shared/errors/user-facing-error.ts";
 import { Button } from "../ui/button.tsx";
-import { classNames } from "../ui/class-names.ts";
 import { InlineStatusAlert } from "../ui/inline-status-alert.tsx";
 import { ShortcutKeycaps } from "../ui/shortcut-keycaps.tsx";
 import {
@@ -30,17 +30,17 @@ function MicrophoneButton() {
       aria-label={micAriaLabel}
       title={micTitle}
       onClick={toggleTranscription}
-      className={classNames(
-        "grid size-20 place-content-center rounded-full bg-primary text-primary-foreground shadow-sm outline-none transition hover:brightness-110 focus-visible:ring-2 focus-visible:ring-ring focus-visible:ring-offset-4 focus-visible:ring-offset-background",
-        isListening &&
-          "bg-destructive text-destructive-foreground ring-8 ring-destructive/20 focus-visible:ring-8",
-        micDisabled && "bg-secondary text-muted-foreground shadow-none hover:brightness-100",
+      className={clsx(
+        "grid size-20 place-content-center rounded-full outline-none transition focus-visible:outline-2 focus-visible:outline-ring focus-visible:outline-offset-4",
+        micDisabled && "bg-secondary text-muted-foreground",
+        isListening && "bg-destructive text-destructive-foreground ring-8 ring-destructive/20",
+        !micDisabled && !isListening && "bg-primary text-primary-foreground hover:brightness-110",
       )}
     >
       <Icon
-        className={classNames(
+        className={clsx(
           "size-8",
-          isListening && "size-7 fill-current motion-safe:animate-pulse",
+          isListening && "fill-current motion-safe:animate-pulse",
           micDisabled && "motion-safe:animate-spin",
         )}
       />

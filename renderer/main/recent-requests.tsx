@@ -50,10 +50,9 @@ function RecentRequest({ item }: { item: HistoryListItem }) {
         </p>
       </div>
       {finalText && (
-        <CopyButton
-          text={finalText}
-          className="opacity-0 focus-visible:opacity-100 group-hover:opacity-100"
-        />
+        <span className="opacity-0 focus-within:opacity-100 group-hover:opacity-100">
+          <CopyButton text={finalText} />
+        </span>
       )}
     </li>
   );

@@ -14,9 +14,11 @@ export function WelcomeScreen() {
       <p className="mt-3 text-balance text-muted-foreground text-sm leading-relaxed">
         Hold a shortcut, say what you want to write, and the text appears where your cursor is.
       </p>
-      <Button size="lg" className="mt-8 w-full" onClick={signIn}>
-        Sign in
-      </Button>
+      <div className="mt-8 grid w-full">
+        <Button size="lg" onClick={signIn}>
+          Sign in
+        </Button>
+      </div>
       <div className="mt-4 min-h-11 w-full">
         {isSigningIn ? (
           <p

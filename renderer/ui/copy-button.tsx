@@ -11,7 +11,7 @@ const STATES = {
   failed: { Icon: X, title: "Copy failed" },
 };
 
-export function CopyButton({ text, className }: { text: string; className?: string }) {
+export function CopyButton({ text }: { text: string }) {
   const [state, setState] = useState<keyof typeof STATES>("ready");
   const { Icon, title } = STATES[state];
 
@@ -30,14 +30,7 @@ export function CopyButton({ text, className }: { text: string; className?: stri
       );
 
   return (
-    <Button
-      variant="ghost"
-      size="icon"
-      aria-label={title}
-      title={title}
-      onClick={copy}
-      {...(className ? { className } : {})}
-    >
+    <Button variant="ghost" size="icon" aria-label={title} title={title} onClick={copy}>
       <Icon className="size-4" />
     </Button>
   );

@@ -1,4 +1,4 @@
-import { classNames } from "./class-names.ts";
+import { clsx } from "clsx";
 
 export interface InlineStatusAlertProps {
   /** Nothing is drawn without one. */
@@ -12,7 +12,7 @@ export function InlineStatusAlert({ message, isError = false, className }: Inlin
   return (
     <p
       role="alert"
-      className={classNames(
+      className={clsx(
         "rounded-lg border px-4 py-2.5 text-sm [overflow-wrap:anywhere]",
         isError && "border-destructive/35 bg-destructive/8 text-destructive",
         className,
