@@ -99,6 +99,8 @@ function createRecording(
   const id = requestId?.trim() || createVoiceRequestId();
   const stageTimings: TraceDetail[] = [];
   const preview = createLiveTranscriptPreviewPublisher((text, { final }) => {
+    // A preview that outlives its recording would become the words of the next one.
+    if (state.activeVoiceAbortController?.signal !== signal) return;
     state.liveTranscriptPreview = text;
     state.liveTranscriptPreviewFinal = final;
     publishQuickLiveTranscriptPreviewState();
