@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm } from "node:fs/promises";
+import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { extname, join } from "node:path";
 import { type BrowserContextOptions, chromium, type Page } from "playwright-core";
@@ -6,11 +6,6 @@ import { build, type UserConfig } from "vite";
 import config from "../electron.vite.config.ts";
 
 const ORIGIN = "http://main-page.test";
-const CONTENT_TYPES: Readonly<Record<string, string>> = {
-  ".html": "text/html",
-  ".js": "text/javascript",
-  ".css": "text/css",
-};
 
 type Call = [member: string, ...args: unknown[]];
 
@@ -97,8 +92,7 @@ export async function createMainPageStage() {
       await page.route(`${ORIGIN}/**`, async (route) => {
         const { pathname } = new URL(route.request().url());
         if (extname(pathname) === ".js") await codeArrives;
-        const contentType = CONTENT_TYPES[extname(pathname)] ?? "application/octet-stream";
-        await route.fulfill({ contentType, body: await readFile(join(folder, pathname)) });
+        await route.fulfill({ path: join(folder, pathname) });
       });
       await page.goto(`${ORIGIN}/renderer/main.html`, { waitUntil: "commit" });
       return page;
