@@ -33,7 +33,8 @@ export async function dictate(durationMs: number) {
     },
     sendLocalRealtimeAsrAudio: async (chunk: { sessionId: string; audio: Uint8Array }) => {
       chunks.push(chunk.audio);
-      emit({ sessionId: chunk.sessionId, type: "partial", text: `${chunks.length} chunks` });
+      const text = chunk.audio.some((byte) => byte !== 0) ? `${chunks.length} chunks` : "";
+      emit({ sessionId: chunk.sessionId, type: "partial", text });
       return { success: true };
     },
   };

@@ -369,7 +369,9 @@ export async function handleQuickRecordingStop(recording: LocalRecording): Promi
   void recordingAudioDucking.release();
   releaseMicrophoneAfterStop();
 
-  if (!speech.failure && heardNobody(recording)) finishSilentRecording(stopped);
-  else if (!speech.failure && stopped.audio.size === 0) finishEmptyRecording(stopped);
+  // Recognised words count as voice, however softly they were spoken.
+  const hasOutcome = Boolean(speech.failure || speech.text);
+  if (!hasOutcome && heardNobody(recording)) finishSilentRecording(stopped);
+  else if (!hasOutcome && stopped.audio.size === 0) finishEmptyRecording(stopped);
   else await processAndDeliver(stopped, speech);
 }
