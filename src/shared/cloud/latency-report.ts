@@ -1,3 +1,4 @@
+import { bridge } from "../ipc/page-bridge.ts";
 import {
   REALTIME_TRANSPORT_METRIC_KEYS,
   type RealtimeTransportMetrics,
@@ -51,4 +52,13 @@ export function buildVoiceLatencyReport(diagnostic: LatencyDiagnostic): VoiceLat
     realtime: { ...realtime },
     fallback: fallback && buildFallback(fallback),
   };
+}
+
+/** Sent once and forgotten: a report that is lost is no loss to the user. */
+export function sendVoiceLatencyReport(diagnostic: LatencyDiagnostic): void {
+  const value = JSON.stringify(buildVoiceLatencyReport(diagnostic));
+  const headers = { "content-type": "application/json" };
+  bridge()
+    .voiceLatencyReport({ url: "", method: "POST", headers, body: { kind: "text", value } })
+    .catch(() => {});
 }

@@ -19,7 +19,7 @@ import {
 } from "../voice/overlay-publication.ts";
 import { state } from "../voice/runtime-state.ts";
 import { createRecordingStartCanceledError } from "../voice/start-errors.ts";
-import type { CaptureFailure } from "./local-recording.ts";
+import type { CaptureFailure } from "./voice-recording.ts";
 
 const LOCAL_REALTIME_CHUNK_DURATION_MS = 280;
 const UNREMARKABLE_BACKLOG_MS = 1000;

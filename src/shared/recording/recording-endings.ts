@@ -23,14 +23,14 @@ import { CANCEL_SOUND_SRC, recordingLifecycle, state } from "../voice/runtime-st
 import { cancelVoiceSession } from "../voice/session-store.ts";
 import { showRuntimeFailureToast, showRuntimeToast } from "../voice/toasts.ts";
 import { recordingAudioDucking } from "./audio-ducking.ts";
+import { notifyPanelOfResult, type StoppedRecording } from "./stopped-recording.ts";
 import {
   type CaptureFailure,
   clearMutableRecordingCaptureState,
   getDeliveryTriggerContext,
   hasLaterStart,
-  type LocalRecording,
-} from "./local-recording.ts";
-import { notifyPanelOfResult, type StoppedRecording } from "./stopped-recording.ts";
+  type VoiceRecording,
+} from "./voice-recording.ts";
 
 export const MIN_RECORDING_PROCESS_DURATION_MS = 1000;
 export const RECORDING_TOO_SHORT_MESSAGE = "Recording was too short.";
@@ -48,11 +48,12 @@ export function shouldCancelRecordingForDuration(durationMs: number): boolean {
  * Gives back everything that a recording holds of the engine, and the engine is idle. No ending
  * may wait in here or after it: the next recording can begin at once, and owns it all from then on.
  */
-export function releaseRecording(recording: LocalRecording): void {
+export function releaseRecording(recording: VoiceRecording): void {
   recording.stopWatchingTracks();
   recording.speechMonitor?.dispose();
   recording.preview.dispose();
   recording.localSpeech?.cancel().catch(() => {});
+  recording.cloud?.cancel();
   void recordingAudioDucking.release();
   stopOverlayWaveformLevelMonitor();
   clearMutableRecordingCaptureState();
@@ -66,7 +67,7 @@ export function releaseRecording(recording: LocalRecording): void {
 
 /** The first failure of a recording ends it; the others follow from that one. */
 export function requestCaptureFailureStop(
-  recording: LocalRecording,
+  recording: VoiceRecording,
   failure: CaptureFailure,
 ): void {
   if (recording.captureFailure) return;
@@ -79,7 +80,7 @@ export function requestCaptureFailureStop(
   }
 }
 
-export function finalizeFailedCapture(recording: LocalRecording, failure: CaptureFailure): void {
+export function finalizeFailedCapture(recording: VoiceRecording, failure: CaptureFailure): void {
   const message = failure.message?.trim() || "Recording stopped unexpectedly.";
   const trigger = getDeliveryTriggerContext(recording);
   releaseRecording(recording);

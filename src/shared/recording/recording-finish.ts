@@ -1,3 +1,5 @@
+import { maybeShowAccountLimitToast } from "../cloud/account-refresh.ts";
+import { sendVoiceLatencyReport } from "../cloud/latency-report.ts";
 import { appendTraceDetailTiming } from "../history/history-entry-payload.ts";
 import { type LiveTraceRun, setLiveTrace } from "../history/live-trace.ts";
 import { playSound } from "../voice/cues.ts";
@@ -173,10 +175,13 @@ export function handleProcessingFailure(stopped: StoppedRecording, failure: unkn
   result.errorMessage = getFriendlyRecordingFailureMessage(failure);
   result.status = "error";
   setError(result.errorMessage);
-  showRuntimeFailureToast(result.errorMessage, {
-    title: "Recording failed",
-    dedupeKey: "recording:processing_error",
-  });
+  const modeLabel = isCopilotTask(stopped.mode) ? "Copilot" : "Dictation";
+  if (!recording.cloud || !maybeShowAccountLimitToast(failure, { modeLabel })) {
+    showRuntimeFailureToast(recording.cloud ? failure : result.errorMessage, {
+      title: "Recording failed",
+      dedupeKey: "recording:processing_error",
+    });
+  }
   notifyPanelOfResult(stopped, {
     transport: getPanelTransport(stopped),
     transcript: "",
@@ -190,7 +195,7 @@ export function handleProcessingFailure(stopped: StoppedRecording, failure: unkn
 
 function logDiagnostics(stopped: StoppedRecording): void {
   const { recording, result, stopRequestedAtMs } = stopped;
-  const { localSpeech, modeAtStart, stageTimings } = recording;
+  const { cloud, localSpeech, modeAtStart, stageTimings } = recording;
   const trigger = normalizeTriggerContext(state.activeRecordingTriggerContext) ?? recording.trigger;
   const request = {
     requestId: stopped.requestId,
@@ -218,14 +223,16 @@ function logDiagnostics(stopped: StoppedRecording): void {
     localRealtimeFinalizationMs: stopped.localFinalizationMs,
   });
   const batchTransport = stopped.batchSession?.transport ?? "batch";
-  logVoiceSessionLatencyDiagnostic({
+  const latency = logVoiceSessionLatencyDiagnostic({
     ...localSpeech?.metrics,
     ...request,
     transport: localSpeech ? "local-realtime" : batchTransport,
     triggerAtMs: recording.trigger?.triggeredAtMs ?? recording.startedAtMs,
     recordingStartedAtMs: recording.startedAtMs,
     stopRequestedAtMs,
+    ...cloud?.getLatencyFigures(result.status),
   });
+  if (cloud) sendVoiceLatencyReport(latency);
   if (!localSpeech?.metrics) return;
   const { deliveryStartedAtMs, deliveryCompletedAtMs } = stopped;
   logLocalAsrPerformanceDiagnostic({

@@ -36,7 +36,6 @@ import {
   requestCopilotContext,
   usesCloudCopilot,
 } from "./copilot-processing.ts";
-import { clearMutableRecordingCaptureState, type LocalRecording } from "./local-recording.ts";
 import { runProcessingPipeline, type Transcript } from "./processing-pipeline.ts";
 import {
   finalizeFailedCapture,
@@ -58,6 +57,7 @@ import {
   type StoppedRecording,
   wasCanceledWhileProcessing,
 } from "./stopped-recording.ts";
+import { clearMutableRecordingCaptureState, type VoiceRecording } from "./voice-recording.ts";
 
 const DICTATION_WINDOW_INFO_WAIT_MS = 750;
 
@@ -77,14 +77,17 @@ export function resolveRecordingModeAtStop({
   );
 }
 
-interface LocalSpeechEnd {
+/** What was recognised while the user spoke. */
+interface LiveSpeech {
   text: string;
   finalizationMs: number | null;
   failure: unknown;
 }
 
-async function finishLocalSpeech({ localSpeech }: LocalRecording): Promise<LocalSpeechEnd> {
-  if (!localSpeech) return { text: "", finalizationMs: null, failure: null };
+export const NO_LIVE_SPEECH: LiveSpeech = { text: "", finalizationMs: null, failure: null };
+
+async function finishLocalSpeech({ localSpeech }: VoiceRecording): Promise<LiveSpeech> {
+  if (!localSpeech) return NO_LIVE_SPEECH;
   const startedAtMs = Date.now();
   let text = "";
   let failure: unknown = null;
@@ -118,16 +121,16 @@ function releaseMicrophoneAfterStop(): void {
   console.debug(`[mic-lifecycle] Released: ${reason}`);
 }
 
-function heardNobody({ speechMonitor }: LocalRecording): boolean {
+export function heardNobody({ speechMonitor }: VoiceRecording): boolean {
   return speechMonitor?.canDetermineSilence() === true && !speechMonitor.hasSpeech();
 }
 
-function showProcessing(mode: VoiceSessionTask, text: string): void {
+export function showProcessing(mode: VoiceSessionTask, text: string): void {
   setStatus(text, "processing");
   publishQuickProcessingOverlayState(getOverlayMode(mode), text);
 }
 
-function startLiveTrace(stopped: StoppedRecording): void {
+export function startLiveTrace(stopped: StoppedRecording): void {
   const { mode, recording, requestId } = stopped;
   const { trigger } = recording;
   stopped.traceRun = {
@@ -265,22 +268,24 @@ async function writeDictation(
     onStatusUpdate: (text) => showProcessing(mode, text),
   });
   if (mode !== "dictation" || wasCanceledWhileProcessing(stopped)) return;
-  const { infoMessage } = stopped.result;
-  if (infoMessage.trim()) {
-    showRuntimeToast({
-      title: "Dictation fallback",
-      message: infoMessage,
-      variant: "info",
-      durationMs: 2500,
-      dedupeKey: "recording:dictation_fallback",
-    });
-  }
+  reportUnfinishedCleanup(stopped);
   reportFallback(stopped, "Dictation");
 }
 
-async function processRecording(stopped: StoppedRecording, localText: string): Promise<void> {
+/** The service sent the words as they were spoken, because rewriting them took too long. */
+export function reportUnfinishedCleanup({ result }: StoppedRecording): void {
+  showRuntimeToast({
+    title: "Dictation fallback",
+    message: result.infoMessage,
+    variant: "info",
+    durationMs: 2500,
+    dedupeKey: "recording:dictation_fallback",
+  });
+}
+
+/** Fixes the task, which the user could change up to now, and tells everyone that work begins. */
+export function enterProcessing(stopped: StoppedRecording): VoiceSessionTask {
   const { recording } = stopped;
-  await receiveCloudSession(stopped);
   const { activeRecordingMode, currentMode } = state;
   const { modeAtStart } = recording;
   const mode = resolveRecordingModeAtStop({ activeRecordingMode, currentMode, modeAtStart });
@@ -293,6 +298,16 @@ async function processRecording(stopped: StoppedRecording, localText: string): P
     recording.startedAtMs,
     stopped.processingStartedAtMs,
   );
+  return mode;
+}
+
+/** Turns the whole recording into its result; the words may be known already. */
+export async function processRecording(
+  stopped: StoppedRecording,
+  localText: string,
+): Promise<void> {
+  await receiveCloudSession(stopped);
+  const mode = enterProcessing(stopped);
   const transcript = startTranscription(stopped, localText);
   const context = isCopilotTask(mode) ? requestCopilotContext(stopped) : null;
   startLiveTrace(stopped);
@@ -326,10 +341,16 @@ function endCanceledProcessing(stopped: StoppedRecording): void {
   }
 }
 
-async function processAndDeliver(stopped: StoppedRecording, speech: LocalSpeechEnd): Promise<void> {
+type Process = (stopped: StoppedRecording) => Promise<void>;
+
+async function processAndDeliver(
+  stopped: StoppedRecording,
+  speech: LiveSpeech,
+  process: Process,
+): Promise<void> {
   let { failure } = speech;
   try {
-    if (!failure) await processRecording(stopped, speech.text);
+    if (!failure) await process(stopped);
   } catch (error) {
     failure = error;
   }
@@ -340,7 +361,7 @@ async function processAndDeliver(stopped: StoppedRecording, speech: LocalSpeechE
 }
 
 /** Runs once, when the recorder has handed over its last piece, and ends the request. */
-export async function handleQuickRecordingStop(recording: LocalRecording): Promise<void> {
+export async function handleQuickRecordingStop(recording: VoiceRecording): Promise<void> {
   recording.stopWatchingTracks();
   if (recording.captureFailure) {
     finalizeFailedCapture(recording, recording.captureFailure);
@@ -348,6 +369,18 @@ export async function handleQuickRecordingStop(recording: LocalRecording): Promi
   }
   const stopRequestedAtMs = state.pendingStopRequestedAtMs ?? Date.now();
   const speech = await finishLocalSpeech(recording);
+  await endRecording(recording, stopRequestedAtMs, speech, (stopped) =>
+    processRecording(stopped, speech.text),
+  );
+}
+
+/** Ends a request whose audio is complete, in the one way that its stop and its sound allow. */
+export async function endRecording(
+  recording: VoiceRecording,
+  stopRequestedAtMs: number,
+  speech: LiveSpeech,
+  process: Process,
+): Promise<void> {
   // Read only now: the user may have cancelled while the last words were being recognised.
   const stopIntent = state.pendingStopIntent;
   recordingLifecycle.setStopIntent("process");
@@ -373,5 +406,5 @@ export async function handleQuickRecordingStop(recording: LocalRecording): Promi
   const hasOutcome = Boolean(speech.failure || speech.text);
   if (!hasOutcome && heardNobody(recording)) finishSilentRecording(stopped);
   else if (!hasOutcome && stopped.audio.size === 0) finishEmptyRecording(stopped);
-  else await processAndDeliver(stopped, speech);
+  else await processAndDeliver(stopped, speech, process);
 }

@@ -12,8 +12,8 @@ import type { ScreenshotSeed } from "../voice/copilot-context.ts";
 import { recordingLifecycle, state } from "../voice/runtime-state.ts";
 import { createEmptySelectedTextCapture } from "../voice/selected-text.ts";
 import type { StopIntent, TriggerContext, VoiceSessionTask } from "../voice/voice-types.ts";
-import { getDeliveryTriggerContext, type LocalRecording } from "./local-recording.ts";
 import { createEmptyPipelineResult, type ProcessingPipelineResult } from "./processing-pipeline.ts";
+import { getDeliveryTriggerContext, type VoiceRecording } from "./voice-recording.ts";
 
 export const MIN_PROCESSING_TIMEOUT_MS = 45_000;
 export const MAX_PROCESSING_TIMEOUT_MS = 180_000;
@@ -31,7 +31,7 @@ export type DeliveryChannel =
 
 /** One request from the end of its recording to its result. */
 export interface StoppedRecording {
-  readonly recording: LocalRecording;
+  readonly recording: VoiceRecording;
   readonly requestId: string;
   readonly stopIntent: StopIntent;
   /** What asked for the result. */
@@ -71,7 +71,7 @@ export function getAdaptiveProcessingTimeoutMs(recordingDurationMs: number): num
   return Math.min(MAX_PROCESSING_TIMEOUT_MS, Math.max(MIN_PROCESSING_TIMEOUT_MS, timeoutMs));
 }
 
-function createAudioReader({ stageTimings }: LocalRecording, audio: Blob) {
+function createAudioReader({ stageTimings }: VoiceRecording, audio: Blob) {
   let attachment: Promise<BinaryAttachment | null> | null = null;
   async function read(): Promise<BinaryAttachment | null> {
     const startedAtMs = Date.now();
@@ -91,7 +91,7 @@ function createAudioReader({ stageTimings }: LocalRecording, audio: Blob) {
 }
 
 export function createStoppedRecording(
-  recording: LocalRecording,
+  recording: VoiceRecording,
   stopRequestedAtMs: number,
   stopIntent: StopIntent,
 ): StoppedRecording {

@@ -1,0 +1,260 @@
+import type { TraceDetail } from "../history/trace-detail.ts";
+import {
+  handOverToChat,
+  opensChatFromCopilot,
+  requestCopilotContext,
+} from "../recording/copilot-processing.ts";
+import { createEmptyPipelineResult } from "../recording/processing-pipeline.ts";
+import {
+  finalizeFailedCapture,
+  shouldBypassRecordingProcessing,
+  shouldCancelRecordingForDuration,
+} from "../recording/recording-endings.ts";
+import {
+  endRecording,
+  enterProcessing,
+  heardNobody,
+  processRecording,
+  reportUnfinishedCleanup,
+  startLiveTrace,
+} from "../recording/recording-stop.ts";
+import {
+  abandonStart,
+  enterRecording,
+  enterStart,
+  playStartCue,
+  startListening,
+  takeMicrophone,
+  toStartFailure,
+  watchTracks,
+} from "../recording/start-steps.ts";
+import type { StoppedRecording } from "../recording/stopped-recording.ts";
+import {
+  createRecordingPreview,
+  createVoiceRecording,
+  hasLaterStart,
+  type RecorderControl,
+  type VoiceRecording,
+} from "../recording/voice-recording.ts";
+import { normalizeDictationCloudOutput } from "../voice/cloud-dictation.ts";
+import { setError } from "../voice/dictation-panel.ts";
+import { FRIENDLY_NO_VOICE_MESSAGE } from "../voice/failure-messages.ts";
+import { setActiveRecordingSessionState } from "../voice/recording-session.ts";
+import { recordingLifecycle, state } from "../voice/runtime-state.ts";
+import type { CloudRecordingStart } from "../voice/session-start.ts";
+import { createRecordingStartCanceledError } from "../voice/start-errors.ts";
+import type { VoiceSessionTask } from "../voice/voice-types.ts";
+import { type CloudCapture, createCloudCapture } from "./cloud-capture.ts";
+import { type CloudVoiceTransport, createCloudVoiceTransport } from "./cloud-voice-transport.ts";
+import { createCloudExecutionSession } from "./execution-session.ts";
+import type { ExecutionFallback, ExecutionTask, V2Result } from "./protocol.ts";
+import { RealtimeTransportError } from "./realtime-session.ts";
+
+/** One cloud request with what only the cloud recorder needs of it. */
+interface CloudRecording {
+  recording: VoiceRecording;
+  capture: CloudCapture;
+  transport: CloudVoiceTransport;
+}
+
+const toExecutionTask = (task: VoiceSessionTask): ExecutionTask =>
+  task === "copilotChat" ? "transcription" : task;
+
+function createCloudRecording(start: CloudRecordingStart): CloudRecording {
+  const { modeAtStart, preparedSessionPromise, requestId, signal, triggerContext } = start;
+  const stageTimings: TraceDetail[] = [];
+  const preview = createRecordingPreview(signal);
+  const capture = createCloudCapture();
+  const transport = createCloudVoiceTransport({
+    sessionPromise: preparedSessionPromise,
+    task: toExecutionTask(modeAtStart),
+    capture,
+    preview,
+    stageTimings,
+    onSession: (session) => {
+      if (session.transport === "realtime" || state.activeVoiceRequestId !== requestId) return;
+      state.activeRecordingTransport = "batch";
+      state.activeRealtimeSession = null;
+    },
+    // There is no use in speaking on; what was said is kept for another try.
+    onFailure: () => {
+      if (state.isRecording) recording.recorder?.stop();
+    },
+  });
+  const recording = createVoiceRecording(
+    { requestId, signal, preview, stageTimings, localSpeech: null, cloud: transport },
+    triggerContext,
+  );
+  recording.cloudSession = preparedSessionPromise;
+  signal?.addEventListener("abort", transport.cancel, { once: true });
+  return { recording, capture, transport };
+}
+
+function createRecorderControl(cloud: CloudRecording): RecorderControl {
+  let recorderState: RecordingState = "recording";
+  return {
+    mimeType: "audio/wav",
+    get state() {
+      return recorderState;
+    },
+    stop() {
+      if (recorderState === "inactive") return;
+      recorderState = "inactive";
+      void finishCloudRecording(cloud);
+    },
+  };
+}
+
+function installSession({ recording, transport }: CloudRecording): void {
+  setActiveRecordingSessionState({
+    modeName: recording.modeAtStart,
+    transport: "realtime",
+    acknowledgedMode: recording.modeAtStart,
+  });
+  state.activeRealtimeSession = {
+    async requestTaskSwitch(task) {
+      if (state.pendingStopRequestedAtMs !== null || task === "copilotChat") return false;
+      return transport.changeTask(task);
+    },
+  };
+}
+
+async function startCapture(cloud: CloudRecording): Promise<void> {
+  const { capture, recording, transport } = cloud;
+  const stream = await takeMicrophone(recording);
+  recording.recorder = createRecorderControl(cloud);
+  state.mediaRecorder = recording.recorder;
+  watchTracks(recording, stream);
+  recording.startedAtMs = Date.now();
+  await capture.start(stream);
+  if (recordingLifecycle.phase !== "preparing" || hasLaterStart(recording)) {
+    throw createRecordingStartCanceledError();
+  }
+  if (transport.failure) throw transport.failure;
+}
+
+/** Resolves once the microphone is captured; the session may still be on its way. */
+export async function startServerSelectedCloudRecordingSession(
+  start: CloudRecordingStart,
+): Promise<void> {
+  if (!start.preparedSessionPromise) {
+    throw new Error("Cloud recording requires a prepared execution session promise.");
+  }
+  if (start.signal?.aborted) throw createRecordingStartCanceledError();
+  setError("");
+  recordingLifecycle.setStopIntent("process");
+  const cloud = createCloudRecording(start);
+  const { recording } = cloud;
+  installSession(cloud);
+  enterStart(recording);
+  playStartCue();
+  try {
+    await startCapture(cloud);
+  } catch (failure) {
+    abandonStart(recording);
+    throw toStartFailure(recording, failure);
+  }
+  enterRecording();
+  startListening(recording, { needsSignIn: true });
+}
+
+function willBeAnswered({ recording, transport }: CloudRecording, stoppedAtMs: number): boolean {
+  return (
+    !shouldBypassRecordingProcessing(state.pendingStopIntent) &&
+    !shouldCancelRecordingForDuration(stoppedAtMs - recording.startedAtMs) &&
+    (transport.text !== "" || !heardNobody(recording))
+  );
+}
+
+/** Runs once, from the stop to the end of the request. */
+async function finishCloudRecording(cloud: CloudRecording): Promise<void> {
+  const { capture, recording, transport } = cloud;
+  recording.stopWatchingTracks();
+  if (recording.captureFailure) {
+    finalizeFailedCapture(recording, recording.captureFailure);
+    return;
+  }
+  const stopRequestedAtMs = state.pendingStopRequestedAtMs ?? Date.now();
+  await capture.stop();
+  transport.noteCaptureStopped();
+  // Before anything else: the user waits for this answer.
+  if (willBeAnswered(cloud, stopRequestedAtMs)) {
+    transport.requestAnswer({ openChat: state.pendingStopIntent === "open_chat" });
+  }
+  recording.audioChunks.push(capture.toWav());
+  const heard = { text: transport.text, finalizationMs: null, failure: null };
+  await endRecording(recording, stopRequestedAtMs, heard, (stopped) => process(cloud, stopped));
+}
+
+async function process(cloud: CloudRecording, stopped: StoppedRecording): Promise<void> {
+  try {
+    const result = await cloud.transport.receiveAnswer();
+    if (result) await applyAnswer(stopped, result);
+    else await processRecording(stopped, "");
+  } catch (failure) {
+    if (!(failure instanceof RealtimeTransportError)) throw failure;
+    await uploadInstead(cloud, stopped, failure);
+  }
+}
+
+async function uploadInstead(
+  { recording, transport }: CloudRecording,
+  stopped: StoppedRecording,
+  { trigger }: RealtimeTransportError,
+): Promise<void> {
+  const parent = await recording.cloudSession;
+  const fallback: ExecutionFallback = {
+    parentExecutionId: parent?.executionId ?? "",
+    reason: "realtime_transport",
+    trigger,
+  };
+  try {
+    const session = await createCloudExecutionSession({
+      task: toExecutionTask(state.activeRecordingMode ?? recording.modeAtStart),
+      traceId: recording.requestId,
+      signal: recording.signal,
+      forceTransport: "batch",
+      fallback,
+    });
+    transport.noteFallback(fallback, session);
+    recording.cloudSession = Promise.resolve({ ...session, attemptKind: "fallback" });
+  } catch (refusal) {
+    // The service refuses an upload when its answer is out already, and only got lost on the way.
+    const answer = await transport.recoverAnswer().catch(() => {
+      throw refusal;
+    });
+    await applyAnswer(stopped, answer);
+    return;
+  }
+  await processRecording(stopped, "");
+}
+
+async function applyAnswer(stopped: StoppedRecording, answer: V2Result): Promise<void> {
+  const mode = enterProcessing(stopped);
+  startLiveTrace(stopped);
+  state.currentMode = "transcription";
+  void stopped.getAudioAttachment();
+  const { fallbackMessage, llmOutput, transcript } = normalizeDictationCloudOutput({
+    transcript: answer.transcript?.text,
+    llmOutput: answer.output.content,
+    fallback: answer.fallback,
+  });
+  if (!llmOutput) throw new Error(FRIENDLY_NO_VOICE_MESSAGE);
+  if (mode === "copilotChat" || opensChatFromCopilot(stopped)) {
+    const context = requestCopilotContext(stopped);
+    await handOverToChat(stopped, context, Promise.resolve({ text: transcript }));
+    return;
+  }
+  stopped.result = {
+    ...createEmptyPipelineResult("cloud"),
+    rawText: transcript,
+    cleanedText: transcript,
+    llmInputText: transcript,
+    llmOutput: mode === "transcription" ? "" : llmOutput,
+    finalText: llmOutput,
+    infoMessage: fallbackMessage,
+    cleanupKind: mode === "dictation" ? "cloud-model" : "none",
+    copilotOutputType: answer.output.delivery === "display" ? "display" : "paste",
+  };
+  reportUnfinishedCleanup(stopped);
+}

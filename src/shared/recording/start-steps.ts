@@ -1,0 +1,204 @@
+import {
+  acquireQuickRecordingMediaStream,
+  releaseQuickRecordingMicrophoneInternal,
+} from "../audio/microphone.ts";
+import { createLiveSpeechActivityMonitor } from "../audio/speech-activity.ts";
+import { kickOffAuthRefreshPreflight } from "../cloud/account-refresh.ts";
+import { shouldKickOffCloudAuthPreflight } from "../cloud/routing.ts";
+import { appendTraceDetailTiming } from "../history/history-entry-payload.ts";
+import {
+  createBatchCopilotScreenshotSnapshot,
+  startCopilotPrefetchDuringRecording,
+} from "../voice/absent-features.ts";
+import { buildCopilotAppBadge } from "../voice/app-badge.ts";
+import { playSoundAndWait } from "../voice/cues.ts";
+import { appendTraceDetails } from "../voice/diagnostics.ts";
+import { setStatus } from "../voice/dictation-panel.ts";
+import { getOverlayMode } from "../voice/indicator-payloads.ts";
+import {
+  publishQuickRecordingOverlayState,
+  publishQuickStartingOverlayState,
+  setCopilotOverlayOptions,
+  startOverlayWaveformLevelMonitor,
+} from "../voice/overlay-publication.ts";
+import { clearActiveRecordingSessionState, isCopilotTask } from "../voice/recording-session.ts";
+import { recordingLifecycle, START_SOUND_SRC, state } from "../voice/runtime-state.ts";
+import {
+  createRecordingStartCanceledError,
+  VoiceSessionStartupError,
+} from "../voice/start-errors.ts";
+import { recordingAudioDucking } from "./audio-ducking.ts";
+import { requestCaptureFailureStop } from "./recording-endings.ts";
+import {
+  clearMutableRecordingCaptureState,
+  hasLaterStart,
+  type VoiceRecording,
+} from "./voice-recording.ts";
+
+// What every recorder does on its way from the press to the first sample.
+
+const START_CUE_WAIT_MS = 1200;
+
+/** From here on the request is the engine's current one. */
+export function enterStart({ modeAtStart, requestId, stageTimings, trigger }: VoiceRecording) {
+  state.activeVoiceRequestId = requestId;
+  state.pendingTriggerContext = null;
+  if (trigger) {
+    appendTraceDetailTiming(stageTimings, "trigger_to_record_start", trigger.triggeredAtMs);
+  }
+  if (isCopilotTask(modeAtStart)) {
+    const includeScreenshot = state.config?.app.copilot.includeScreenshot !== false;
+    setCopilotOverlayOptions({ includeScreenshot });
+  }
+  showStarting();
+}
+
+export function enterRecording(): void {
+  recordingLifecycle.markRecording();
+  state.liveTranscriptPreviewFinal = false;
+  showRecording();
+  startOverlayWaveformLevelMonitor();
+}
+
+/** Everything that may take its time while the user speaks. */
+export function startListening(
+  recording: VoiceRecording,
+  { needsSignIn }: { needsSignIn: boolean },
+): void {
+  const task = recording.modeAtStart;
+  const refreshSignIn = createAuthPreflight(recording);
+  recording.speechMonitor = createLiveSpeechActivityMonitor(state.mediaStream, {
+    onSpeechDetected: refreshSignIn,
+  });
+  if (!recording.speechMonitor.canDetermineSilence() || needsSignIn) refreshSignIn();
+  if (isCopilotTask(task)) captureCopilotContext(recording);
+  else clearMutableRecordingCaptureState();
+  if (state.activeRecordingTransport === "batch" && task !== "copilotChat") {
+    createBatchCopilotScreenshotSnapshot();
+  }
+}
+
+export function playStartCue(): void {
+  playCueAndDuckOthers().catch((failure) =>
+    console.debug("System audio ducking setup failed (non-critical):", messageOf(failure)),
+  );
+}
+
+export function showStarting(): void {
+  setStatus("Starting...", "processing");
+  publishQuickStartingOverlayState(getOverlayMode(state.currentMode), {
+    statusText: "Starting...",
+  });
+}
+
+export function showRecording(): void {
+  setStatus("Recording...", `recording-${state.currentMode}`);
+  publishQuickRecordingOverlayState();
+}
+
+/** Chromium refuses an unplugged device with an empty message; the name is all it says. */
+export function messageOf(failure: unknown): string {
+  if (!(failure instanceof Error)) return String(failure);
+  return failure.message || failure.name;
+}
+
+export async function takeMicrophone(recording: VoiceRecording): Promise<MediaStream> {
+  const startedAtMs = Date.now();
+  try {
+    const stream = await acquireQuickRecordingMediaStream(recording.stageTimings, {
+      ...(recording.signal && { signal: recording.signal }),
+    });
+    appendTraceDetailTiming(recording.stageTimings, "microphone_acquisition", startedAtMs);
+    return stream;
+  } catch (failure) {
+    const message = messageOf(failure);
+    console.error("Microphone acquisition failed:", message);
+    if (!hasLaterStart(recording)) clearMutableRecordingCaptureState();
+    throw new VoiceSessionStartupError(`Microphone access failed: ${message}`, {
+      code: "microphone_access_failed",
+      title: "Microphone error",
+      dedupeKey: "recording:mic_access_failed",
+    });
+  }
+}
+
+export function watchTracks(recording: VoiceRecording, stream: MediaStream): void {
+  const watching = new AbortController();
+  const onEnded = () => {
+    if (!state.isRecording) return;
+    requestCaptureFailureStop(recording, {
+      message: "Microphone capture stopped unexpectedly.",
+      title: "Microphone disconnected",
+      dedupeKey: "recording:audio_track_ended",
+    });
+  };
+  for (const track of stream.getAudioTracks()) {
+    track.addEventListener("ended", onEnded, { signal: watching.signal });
+  }
+  recording.stopWatchingTracks = () => watching.abort();
+}
+
+/** Gives back what a start has taken, unless a later start holds it by now. */
+export function abandonStart(recording: VoiceRecording): void {
+  recording.stopWatchingTracks();
+  recording.localSpeech?.cancel().catch(() => {});
+  recording.cloud?.cancel();
+  if (hasLaterStart(recording)) return;
+  clearMutableRecordingCaptureState();
+  clearActiveRecordingSessionState();
+  state.mediaRecorder = null;
+  releaseQuickRecordingMicrophoneInternal({ force: true });
+}
+
+export function toStartFailure(
+  recording: VoiceRecording,
+  failure: unknown,
+): VoiceSessionStartupError {
+  if (recording.signal?.aborted) return createRecordingStartCanceledError();
+  if (failure instanceof VoiceSessionStartupError) return failure;
+  return new VoiceSessionStartupError(`Recording failed to start: ${messageOf(failure)}`, {
+    code: "recorder_start_failed",
+    title: "Recording failed",
+    dedupeKey: "recording:start_failed",
+  });
+}
+
+/** Refreshes the sign-in while the user speaks, so that the upload finds a fresh one. */
+function createAuthPreflight({ modeAtStart, stageTimings }: VoiceRecording): () => void {
+  let isAsked = false;
+  return () => {
+    if (isAsked || !shouldKickOffCloudAuthPreflight(modeAtStart)) return;
+    isAsked = true;
+    void kickOffAuthRefreshPreflight({
+      onTraceStage: (stage) => appendTraceDetails(stageTimings, [stage]),
+    });
+  };
+}
+
+function captureCopilotContext(recording: VoiceRecording): void {
+  const prefetch = startCopilotPrefetchDuringRecording();
+  const showBadge = (appBadge: ReturnType<typeof buildCopilotAppBadge>) => {
+    if (state.mediaRecorder !== recording.recorder || !isCopilotTask(state.currentMode)) return;
+    setCopilotOverlayOptions({ appBadge });
+    publishQuickRecordingOverlayState("copilot");
+  };
+  prefetch.windowInfoPromise
+    .then(async (windowInfo) => {
+      showBadge(buildCopilotAppBadge(windowInfo, null));
+      const seed = await prefetch.screenshotPromise;
+      if (seed) showBadge(buildCopilotAppBadge(windowInfo, seed));
+    })
+    .catch((failure) => console.warn("Copilot prefetch app badge failed:", messageOf(failure)));
+}
+
+/** The cue comes first, so that it is not taken for another application's sound. */
+async function playCueAndDuckOthers(): Promise<void> {
+  if (state.config?.app.audioCues.start !== false) {
+    await playSoundAndWait(START_SOUND_SRC, { maxWaitMs: START_CUE_WAIT_MS });
+  }
+  if (!state.isRecording) return;
+  const { platform, supported, active } = await recordingAudioDucking.getPlaybackActivity();
+  const isWanted = platform === "win32" ? supported && active : recordingAudioDucking.shouldMute();
+  if (!isWanted || !state.isRecording) return;
+  await recordingAudioDucking.acquire();
+}
