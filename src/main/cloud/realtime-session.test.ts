@@ -1,0 +1,145 @@
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { createPlainRegistry } from "../../../dev/cloud/plain-registry.ts";
+import * as plainShell from "../../../dev/cloud/plain-shell.ts";
+import { runtimePolicyFor, signInPageUser } from "../../../dev/cloud/plain-user.ts";
+import { type DevCloud, startDevCloud } from "../../../dev/cloud/server.ts";
+import type { ExecutionSession } from "../../shared/cloud/protocol.ts";
+import {
+  createRealtimeSession,
+  RealtimeTransportError,
+} from "../../shared/cloud/realtime-session.ts";
+import type { PageBridge } from "../../shared/ipc/page-bridge.ts";
+import { createAuthManager } from "../account/auth-manager.ts";
+import type { IpcHandlerContext } from "../app/handler-context.ts";
+import * as executionGateway from "./execution-gateway.ts";
+import { registerRealtimeSocketHost } from "./realtime-socket-host.ts";
+
+vi.mock("electron", () => import("../../../dev/cloud/plain-shell.ts"));
+vi.setConfig({ testTimeout: 30_000 });
+
+const CHUNK_MS = 100;
+const SAMPLES_PER_CHUNK = 1600;
+
+let cloud: DevCloud;
+let createSession: () => Promise<ExecutionSession>;
+
+// The engine's side on one end, the service on the other, and the controller's real socket host
+// between them.
+beforeAll(async () => {
+  cloud = await startDevCloud({ port: 0 });
+  plainShell.shell.browse = signInPageUser("Ann", "free");
+  const runtimePolicy = runtimePolicyFor(cloud);
+  const auth = createAuthManager({
+    runtimePolicy,
+    getMainWindow: () => null,
+    onAuthStateChanged: () => {},
+  });
+  await auth.signIn();
+  const shell = createPlainRegistry();
+  executionGateway.register(
+    {
+      getRuntimePolicy: () => runtimePolicy,
+      getCloudAuthHeaders: auth.getCloudAuthHeaders,
+      ensureFreshCloudAuth: auth.ensureFreshCloudAuth,
+    } as unknown as IpcHandlerContext,
+    shell.registry,
+  );
+  registerRealtimeSocketHost({
+    registry: shell.registry,
+    getCloudBaseUrl: () => cloud.baseUrl,
+  });
+  const listeners = new Set<(payload: never) => void>();
+  shell.onEvent("realtime-socket-event", (event) => {
+    for (const listener of listeners) listener(event as never);
+  });
+  globalThis.api = {
+    realtimeSocketOpen: (request) => shell.post("realtime-socket-open", request),
+    realtimeSocketSend: (request) => shell.post("realtime-socket-send", request),
+    realtimeSocketClose: (request) => shell.post("realtime-socket-close", request),
+    onRealtimeSocketEvent: (listener) => {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+  } as Partial<PageBridge> as PageBridge;
+  createSession = () =>
+    shell.invoke("execution-session-create", {
+      task: "transcription",
+      traceId: `voice-${crypto.randomUUID()}`,
+      forceTransport: "realtime",
+    });
+});
+afterAll(() => cloud.stop());
+
+const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+/** Samples that say their own number, so that a lost or doubled one shows. */
+function chunkAt(index: number): Uint8Array<ArrayBuffer> {
+  const first = index * SAMPLES_PER_CHUNK;
+  const samples = Int16Array.from({ length: SAMPLES_PER_CHUNK }, (_, at) => (first + at) % 30_000);
+  return new Uint8Array(samples.buffer);
+}
+
+async function speak(session: ExecutionSession, chunks: number, onChunk: (index: number) => void) {
+  const realtime = createRealtimeSession(session, "transcription");
+  for (let index = 0; index < chunks; index += 1) {
+    onChunk(index);
+    realtime.sendAudio(chunkAt(index));
+    await wait(CHUNK_MS / 4);
+  }
+  return realtime;
+}
+
+const receivedBy = ({ executionId }: ExecutionSession) =>
+  cloud.realtimeRequests().find(({ claims }) => claims.executionId === executionId);
+
+it("brings every sample exactly once through lost connections", async () => {
+  const session = await createSession();
+  cloud.script.answerNext({ transcript: "hello" });
+  const realtime = await speak(session, 40, (index) => {
+    if (index === 10) cloud.dropSocketsFor(0);
+    if (index === 20) cloud.dropSocketsFor(300);
+  });
+  const answer = await realtime.stop({});
+  expect(answer.transcript?.text).toBe("hello");
+
+  const request = receivedBy(session);
+  expect(request?.connections).toBeGreaterThanOrEqual(3);
+  const expected = Buffer.concat(Array.from({ length: 40 }, (_, index) => chunkAt(index)));
+  expect(Buffer.concat(request?.audio ?? []).equals(expected)).toBe(true);
+  expect(realtime.getMetrics()).toMatchObject({ audioBytesSent: expect.any(Number) });
+});
+
+it("asks for an upload only after the stop, and still finds an answer that got lost", async () => {
+  const session = await createSession();
+  cloud.script.answerNext({ transcript: "lost and found", delayMs: 200 });
+  const realtime = await speak(session, 12, () => {});
+  const answer = realtime.stop({});
+  await wait(50);
+  cloud.dropSocketsFor(2500);
+  const failure = await answer.catch((error: unknown) => error);
+  expect(failure).toBeInstanceOf(RealtimeTransportError);
+  expect(failure).toMatchObject({ trigger: "connection_lost" });
+  await wait(1200);
+  expect((await realtime.recoverAnswer()).transcript?.text).toBe("lost and found");
+});
+
+it("takes the service's refusal for an answer", async () => {
+  const session = await createSession();
+  const error = { code: "quota_exhausted", message: "Cloud quota exhausted." };
+  cloud.script.answerNext({ error });
+  const realtime = await speak(session, 2, () => {});
+  await expect(realtime.stop({})).rejects.toMatchObject({ code: "quota_exhausted" });
+});
+
+it("changes the task, also before the connection stands, unless the service refuses", async () => {
+  const session = await createSession();
+  const realtime = createRealtimeSession(session, "transcription");
+  expect(await realtime.changeTask("dictation")).toBe(true);
+  await vi.waitFor(() => expect(receivedBy(session)?.task).toBe("dictation"));
+  await wait(50);
+  cloud.script.refuseTaskChanges = true;
+  expect(await realtime.changeTask("copilot")).toBe(false);
+  cloud.script.refuseTaskChanges = false;
+  realtime.cancel();
+  await vi.waitFor(() => expect(receivedBy(session)?.canceled).toBe(true));
+});
