@@ -1,3 +1,4 @@
+import { errorMessage } from "../../src/shared/errors/error-message.ts";
 import { bridge } from "../../src/shared/ipc/page-bridge.ts";
 import {
   copyMeetingTranscript,
@@ -73,7 +74,7 @@ export function serveEngineCommands(hotkeyHandler: EngineHotkeyHandler): void {
       bridge().sendEngineCommandResult({
         id,
         ok: false,
-        error: error instanceof Error ? error.message : String(error),
+        error: errorMessage(error),
       });
     }
   });

@@ -1,4 +1,5 @@
 import { contextBridge, type IpcRendererEvent, ipcRenderer } from "electron";
+import { errorMessage } from "../shared/errors/error-message.ts";
 import { EVENT_MEMBERS, REQUEST_MEMBERS, SEND_MEMBERS } from "../shared/ipc/bridge-members.ts";
 import type { RendererHealthSnapshot } from "../shared/ipc/contract.ts";
 import type { PageBridge } from "../shared/ipc/page-bridge.ts";
@@ -131,9 +132,6 @@ function membersFrom(
   );
 }
 
-const errorText = (error: unknown): string =>
-  error instanceof Error ? error.message : String(error);
-
 const requests = membersFrom(
   REQUEST_MEMBERS,
   (member, channel) =>
@@ -168,7 +166,7 @@ function healthOfPage(requestId: string, label: string): RendererHealthSnapshot 
     const ok = isExpected && readyState !== "loading" && rootChildren > 0;
     return { requestId, ok, surface, readyState, rootChildren };
   } catch (error) {
-    return { requestId, ok: false, surface, error: errorText(error) };
+    return { requestId, ok: false, surface, error: errorMessage(error) };
   }
 }
 
@@ -197,7 +195,7 @@ const api = {
         ...argumentsOf("overlayAction", [action]),
       );
     } catch (error) {
-      return { success: false, error: errorText(error) };
+      return { success: false, error: errorMessage(error) };
     }
   },
 } as unknown as PageBridge;

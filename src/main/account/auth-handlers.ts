@@ -1,3 +1,4 @@
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
 import { denyFeature, getAuthState } from "./cloud-auth.ts";
@@ -59,6 +60,6 @@ async function answerOrDeny<Answer>(run: () => Promise<Answer>) {
   try {
     return await run();
   } catch (error) {
-    return denyFeature(error instanceof Error ? error.message : String(error));
+    return denyFeature(errorMessage(error));
   }
 }

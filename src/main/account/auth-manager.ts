@@ -9,6 +9,7 @@ import {
   type UserClass,
 } from "../../shared/cloud/account.ts";
 import { type SessionProfile, SIGN_IN_QUERY } from "../../shared/cloud/protocol.ts";
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
 import { combineUrl } from "../../shared/settings/text-helpers.ts";
 import type { CloudAuthFreshness, CloudAuthFreshnessOptions } from "../app/handler-context.ts";
@@ -122,7 +123,7 @@ export function createAuthManager({
       // The user signed out or in meanwhile; that has been published.
       if (account !== current) return getAuthState();
       refreshing = null;
-      lastRefreshError = error ? reasonOf(error) : null;
+      lastRefreshError = error ? errorMessage(error) : null;
       if (error && isUnauthorized(error)) {
         forgetAccount();
         lastRefreshError = NOT_SIGNED_IN;
@@ -160,7 +161,7 @@ export function createAuthManager({
       file.write(current.session);
     } catch (error) {
       // The sign-in holds for this run.
-      console.warn("[auth] The sign-in could not be saved:", reasonOf(error));
+      console.warn("[auth] The sign-in could not be saved:", errorMessage(error));
     }
   }
 
@@ -301,10 +302,6 @@ function showMainWindow(window: BrowserWindow | null): void {
   if (window.isMinimized()) window.restore();
   window.show();
   window.focus();
-}
-
-function reasonOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
 
 function isoOrNull(timeMs: number | null | undefined): string | null {

@@ -1,4 +1,5 @@
 import { unsupportedAppUpdateState } from "../../shared/cloud/app-update.ts";
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import { denyFeature } from "../account/cloud-auth.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
@@ -18,7 +19,7 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
       const opened = await ctx.appUpdater?.openReleaseNotes();
       return opened ?? denyFeature("Release notes are unavailable.");
     } catch (error) {
-      return denyFeature(error instanceof Error ? error.message : String(error));
+      return denyFeature(errorMessage(error));
     }
   });
 }

@@ -1,3 +1,4 @@
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import { buildHistoryEntryPayload } from "../../shared/history/history-entry-payload.ts";
 import type {
   ActivityRequest,
@@ -24,7 +25,7 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
     try {
       return work(resolveHistoryStore(ctx));
     } catch (error) {
-      return refuse(messageOf(error));
+      return refuse(errorMessage(error));
     }
   }
 
@@ -89,7 +90,7 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
     try {
       return runActivityOperation(resolveHistoryStore(ctx), request);
     } catch (error) {
-      return { success: false, error: messageOf(error) };
+      return { success: false, error: errorMessage(error) };
     }
   });
 }
@@ -109,8 +110,4 @@ function runActivityOperation(store: HistoryStore, request: ActivityRequest): Ac
     default:
       return { success: false, error: "Unknown activity operation." };
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,4 +1,5 @@
 import type { BrowserWindow } from "electron";
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { EngineCommandOutcome } from "../../shared/voice/engine-commands.ts";
 import type { EngineState, EngineStatePatch } from "../../shared/voice/engine-state.ts";
 import type { IpcRegistry } from "./registry.ts";
@@ -34,8 +35,6 @@ export interface EngineHost {
 }
 
 const isLive = (window: Window): window is BrowserWindow => !!window && !window.isDestroyed();
-const errorText = (error: unknown) => (error instanceof Error ? error.message : String(error));
-
 /** Carries commands from the views to the engine page, and the engine's state back to the views. */
 export function createEngineHost(options: EngineHostOptions): EngineHost {
   const { registry, getEngineWindow, getViewWindows, onEngineReady, onStatePatch } = options;
@@ -82,7 +81,7 @@ export function createEngineHost(options: EngineHostOptions): EngineHost {
     try {
       onStatePatch?.(patch);
     } catch (error) {
-      console.warn(`[engine-host] state observer failed: ${errorText(error)}`);
+      console.warn(`[engine-host] state observer failed: ${errorMessage(error)}`);
     }
   }
 

@@ -1,5 +1,5 @@
 import { type ClipboardBookmark, ClipboardItem, clipboard } from "electron";
-import { errorMessage } from "./error-message.ts";
+import { errorMessage } from "../../shared/errors/error-message.ts";
 
 type ClipboardPayload = Blob | ClipboardBookmark;
 

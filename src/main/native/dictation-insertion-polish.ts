@@ -1,6 +1,6 @@
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import { appendTraceDetailTiming } from "../../shared/history/history-entry-payload.ts";
 import type { TraceDetail } from "../../shared/history/trace-detail.ts";
-import { errorMessage } from "./error-message.ts";
 import { type CursorContext, execNativeContextReaderJson } from "./native-context-reader.ts";
 import { applyCursorContextOutputPolish, decodeBase64Utf8 } from "./output-polish.ts";
 

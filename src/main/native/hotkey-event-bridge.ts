@@ -1,8 +1,8 @@
 import type { BrowserWindow } from "electron";
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { HotkeyEventName, HotkeyTriggerPayload } from "../../shared/native/hotkey-trigger.ts";
 import type { StartupHotkeyReport } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
-import { errorMessage } from "./error-message.ts";
 import type { HotkeyRegistrar } from "./native-hotkey-registrar.ts";
 
 const RECHECK_INTERVAL_MS = 50;

@@ -1,10 +1,10 @@
 import { clipboard } from "electron";
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import type {
   SelectedTextCaptureOptions,
   SelectedTextReading,
 } from "../../shared/native/selected-text-capture.ts";
 import { restoreClipboard, takeClipboardSnapshot } from "./clipboard-snapshot.ts";
-import { errorMessage } from "./error-message.ts";
 import { execNativeContextReaderJson } from "./native-context-reader.ts";
 import { execNativeTextWriterJson } from "./native-text-writer.ts";
 import { decodeBase64Utf8 } from "./output-polish.ts";

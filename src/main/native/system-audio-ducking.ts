@@ -1,9 +1,9 @@
 import { setTimeout as delay } from "node:timers/promises";
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import type {
   PlaybackActivitySnapshot,
   SystemAudioDuckingResult,
 } from "../../shared/native/system-audio.ts";
-import { errorMessage } from "./error-message.ts";
 import {
   createPlatformAdapter,
   normalizeVolumeScalar,

@@ -1,6 +1,6 @@
 import { type BrowserWindow, type ContextMenuParams, screen } from "electron";
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { OverlayPayload } from "../../shared/overlay/overlay-payload.ts";
-import { errorText } from "../windows/window-state.ts";
 import { emitOverlayState } from "./overlay-emit.ts";
 import { setOverlayMousePassthrough, syncOverlayMouseEvents } from "./overlay-pass-through.ts";
 import {
@@ -93,7 +93,7 @@ export function attachOverlayIdleContextMenu(window: BrowserWindow): void {
     try {
       contextMenuHandler({ window, params });
     } catch (error) {
-      console.error("Failed to open idle mini bar context menu:", errorText(error));
+      console.error("Failed to open idle mini bar context menu:", errorMessage(error));
       setOverlayIdleContextMenuOpen(false);
     }
   });

@@ -1,7 +1,7 @@
 import { type BrowserWindow, Menu, type MenuItemConstructorOptions } from "electron";
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import { navigateMainWindowToSettings } from "../windows/main-window.ts";
-import { errorText } from "../windows/window-state.ts";
 import { setOverlayIdleContextMenuOpen } from "./overlay-idle-hover.ts";
 import { persistIdleQuickLineConfig } from "./overlay-saved-settings.ts";
 import { getOverlayIdleSnoozeUntilMs } from "./overlay-state-policy.ts";
@@ -50,6 +50,6 @@ export function showOverlayIdleMenu(ctx: IpcHandlerContext, window: BrowserWindo
     Menu.buildFromTemplate(buildIdleMenuTemplate(ctx)).popup({ window, callback: onClosed });
   } catch (error) {
     onClosed();
-    console.error("Failed to show mini bar context menu:", errorText(error));
+    console.error("Failed to show mini bar context menu:", errorMessage(error));
   }
 }

@@ -1,3 +1,4 @@
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import {
   getEffectiveOverlayImproveWritingEnabled,
@@ -7,7 +8,6 @@ import { simplemerge } from "../../shared/settings/simplemerge.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
 import { persistLocalConfig } from "../settings/persist-settings.ts";
-import { errorText } from "../windows/window-state.ts";
 
 export interface OverlayImproveCapability {
   available: boolean;
@@ -42,7 +42,7 @@ function changeImproveEnabled(ctx: IpcHandlerContext, value: boolean): void {
     const next = simplemerge<AppConfig>(config, { modes: { transcription: { improveWriting } } });
     persistLocalConfig(ctx, next);
   } catch (error) {
-    console.error("Failed to persist improve writing selection:", errorText(error));
+    console.error("Failed to persist improve writing selection:", errorMessage(error));
   }
 }
 

@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { app } from "electron";
-import { errorText } from "../windows/window-state.ts";
+import { errorMessage } from "../../shared/errors/error-message.ts";
 
 /** The top-left corner of the pill, in screen coordinates. */
 export interface OverlayPosition {
@@ -21,7 +21,7 @@ export function loadOverlayPosition(): OverlayPosition | null {
   } catch (error) {
     // Nobody has moved the pill yet.
     if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
-    console.warn("Failed to read overlay position from disk:", errorText(error));
+    console.warn("Failed to read overlay position from disk:", errorMessage(error));
     return null;
   }
 }
@@ -30,6 +30,6 @@ export function saveOverlayPosition({ x, y }: OverlayPosition): void {
   try {
     writeFileSync(positionPath(), JSON.stringify({ x, y }));
   } catch (error) {
-    console.warn("Failed to persist overlay position:", errorText(error));
+    console.warn("Failed to persist overlay position:", errorMessage(error));
   }
 }

@@ -1,10 +1,10 @@
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { OverlayConfig } from "../../shared/overlay/overlay-config.ts";
 import type { Size } from "../../shared/overlay/overlay-geometry.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import { simplemerge } from "../../shared/settings/simplemerge.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import { saveConfig } from "../settings/config-file.ts";
-import { errorText } from "../windows/window-state.ts";
 import { applyOverlayConfig } from "./overlay-settings.ts";
 
 function save(
@@ -27,7 +27,7 @@ export function persistIdleQuickLineConfig(
   try {
     apply(save(ctx, patch, { broadcast: true }));
   } catch (error) {
-    console.error("Failed to persist mini bar visibility:", errorText(error));
+    console.error("Failed to persist mini bar visibility:", errorMessage(error));
   }
 }
 
@@ -37,7 +37,7 @@ export function persistFixedOverlayPositionMode(ctx: IpcHandlerContext): void {
   try {
     apply(save(ctx, { positionMode: "fixed" }));
   } catch (error) {
-    console.error("Failed to persist overlay drag mode:", errorText(error));
+    console.error("Failed to persist overlay drag mode:", errorMessage(error));
   }
 }
 
@@ -46,6 +46,6 @@ export function persistOverlaySize(ctx: IpcHandlerContext, size: Size): void {
   try {
     save(ctx, { size });
   } catch (error) {
-    console.error("Failed to persist overlay resize:", errorText(error));
+    console.error("Failed to persist overlay resize:", errorMessage(error));
   }
 }

@@ -1,8 +1,9 @@
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import {
   normalizeOverlayIdleSnoozedUntilMs,
   type OverlayConfig,
 } from "../../shared/overlay/overlay-config.ts";
-import { errorText, sendToSurface } from "../windows/window-state.ts";
+import { sendToSurface } from "../windows/window-state.ts";
 import { syncOverlayDisplayLease } from "./overlay-display-lease.ts";
 import { emitOverlayState } from "./overlay-emit.ts";
 import { positionOverlayWindow } from "./overlay-placement.ts";
@@ -43,7 +44,7 @@ export function applyOverlayCaptureProtection(): void {
     try {
       window?.setContentProtection(overlayState.config.excludeFromCapture);
     } catch (error) {
-      console.warn("Failed to apply overlay capture protection:", errorText(error));
+      console.warn("Failed to apply overlay capture protection:", errorMessage(error));
     }
   }
 }

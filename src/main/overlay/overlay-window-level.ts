@@ -1,5 +1,5 @@
 import type { BrowserWindow } from "electron";
-import { errorText } from "../windows/window-state.ts";
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import { getOverlayWindow, getPreviewWindow, isOverlayIndicatorActive } from "./overlay-state.ts";
 
 const OVERLAY_TOP_LEVEL = process.platform === "darwin" ? "screen-saver" : "status";
@@ -22,7 +22,7 @@ export function bringOverlayToFront(): void {
       overlay.moveAbove(preview.getMediaSourceId());
       return;
     } catch (error) {
-      console.warn("Failed to place overlay above transcript preview:", errorText(error));
+      console.warn("Failed to place overlay above transcript preview:", errorMessage(error));
     }
   }
   overlay.moveTop();

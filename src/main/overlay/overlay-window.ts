@@ -1,4 +1,5 @@
 import { app, BrowserWindow, type BrowserWindowConstructorOptions } from "electron";
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import { markHotkeyOverlayRendererNotReady } from "../native/hotkey-event-bridge.ts";
 import {
   lockToSurfacePage,
@@ -6,7 +7,7 @@ import {
   recoverFromPageFailures,
   startLoadingSurfacePage,
 } from "../windows/surface-window.ts";
-import { errorText, getLiveWindow, sendToSurface, windowState } from "../windows/window-state.ts";
+import { getLiveWindow, sendToSurface, windowState } from "../windows/window-state.ts";
 import { getOverlayWindowSnapshot, logOverlayDiagnostic } from "./overlay-diagnostics.ts";
 import { emitOverlayState } from "./overlay-emit.ts";
 import { attachOverlayIdleContextMenu, stopOverlayIdleHoverTracker } from "./overlay-idle-hover.ts";
@@ -155,7 +156,7 @@ function relayOverlayConsole(window: BrowserWindow): void {
   });
   if (app.isPackaged) return;
   window.webContents.on("preload-error", (_event, preloadPath, error) => {
-    console.error(`[overlay-renderer] bridge failed (${preloadPath}):`, errorText(error));
+    console.error(`[overlay-renderer] bridge failed (${preloadPath}):`, errorMessage(error));
   });
 }
 

@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { globalShortcut } from "electron";
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
-import { errorText, getLiveWindow, onEngineReset, sendToSurface } from "../windows/window-state.ts";
+import { getLiveWindow, onEngineReset, sendToSurface } from "../windows/window-state.ts";
 
 // Escape and the backtick belong to the application in front. They are borrowed only while a
 // recording runs.
@@ -74,7 +75,7 @@ export function resetQuickRecordingCancelState(): void {
   try {
     globalShortcut.unregister("Escape");
   } catch (error) {
-    console.warn("Failed to unregister Escape quick-cancel hotkey:", errorText(error));
+    console.warn("Failed to unregister Escape quick-cancel hotkey:", errorMessage(error));
   }
   quickRecordingCancelRegistered = false;
   lastEscapePressMs = 0;

@@ -1,9 +1,9 @@
 import { BrowserWindow } from "electron";
 import type { PublicAuthState } from "../../shared/cloud/account.ts";
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import { resetSharedPreferences } from "../../shared/settings/shared-preferences.ts";
 import type { ControllerState, ModelWarmupRequest } from "../app/controller-state.ts";
-import { errorMessage } from "../native/error-message.ts";
 import { logStartup } from "../startup/startup-log.ts";
 import {
   applyOverlayConfig,

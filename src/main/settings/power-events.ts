@@ -1,7 +1,7 @@
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import type { PowerEventPayload, PowerEventType } from "../../shared/voice/voice-types.ts";
 import type { ControllerState } from "../app/controller-state.ts";
-import { errorMessage } from "../native/error-message.ts";
 import { registerHotkey } from "../native/hotkeys.ts";
 import {
   getEngineWindow,

@@ -1,3 +1,4 @@
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { OperationFailure } from "../../shared/ipc/operation-result.ts";
 import type {
   AppConfig,
@@ -21,7 +22,6 @@ import type { IpcHandlerContext } from "../app/handler-context.ts";
 import { applyNativeTheme } from "../app/theme.ts";
 import { applyWindowsStartupSettings } from "../app/windows-startup.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
-import { errorMessage } from "../native/error-message.ts";
 import { registerHotkey } from "../native/hotkeys.ts";
 import {
   applyOverlayConfig,

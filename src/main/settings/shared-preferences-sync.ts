@@ -11,7 +11,6 @@ import {
 import { simplemerge } from "../../shared/settings/simplemerge.ts";
 import { combineUrl } from "../../shared/settings/text-helpers.ts";
 import { electronNetFetch } from "../cloud/cloud-fetch.ts";
-import { errorMessage } from "../native/error-message.ts";
 
 export { applySharedPreferencesToConfig, getSharedPreferencesFromConfig };
 

@@ -1,3 +1,5 @@
+import { errorMessage } from "../../shared/errors/error-message.ts";
+
 const INTERACTIVE_DELAY_MS = 750;
 
 export interface StartupBackgroundTask {
@@ -38,7 +40,7 @@ export function createStartupBackgroundCoordinator({
     try {
       await run();
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = errorMessage(error);
       logger.warn(`[startup] background task '${name || "unnamed"}' failed:`, message);
     }
   }

@@ -1,4 +1,5 @@
 import { globalShortcut } from "electron";
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { ControllerState } from "../app/controller-state.ts";
 import { registerHotkey } from "../native/hotkeys.ts";
 import { stopNativeContextReader } from "../native/native-context-reader.ts";
@@ -24,7 +25,7 @@ export function shutDownController(state: ControllerState): void {
     try {
       run();
     } catch (error) {
-      console.warn(`[quit] ${name}:`, error instanceof Error ? error.message : error);
+      console.warn(`[quit] ${name}:`, errorMessage(error));
     }
   }
 }

@@ -1,6 +1,7 @@
 import path from "node:path";
 import { app, powerMonitor, screen } from "electron";
 import type { PublicAuthState } from "../../shared/cloud/account.ts";
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import { resetSharedPreferences } from "../../shared/settings/shared-preferences.ts";
 import { createAuthManager } from "../account/auth-manager.ts";
@@ -27,8 +28,6 @@ import { createStartupTasks } from "./startup-tasks.ts";
 
 const PACKAGED_APP_NAME = "Tovrin";
 
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
-
 function nameApplication(): void {
   if (process.platform === "win32") app.setAppUserModelId("com.tovrin.app");
   if (app.getName() !== PACKAGED_APP_NAME) app.setName(PACKAGED_APP_NAME);
@@ -43,7 +42,7 @@ function loadSettings(state: ControllerState): boolean {
     state.configState = { ...loaded, config: resetSharedPreferences(loaded.config) };
     return true;
   } catch (error) {
-    console.error("Failed to load desktop config:", messageOf(error));
+    console.error("Failed to load desktop config:", errorMessage(error));
     return false;
   }
 }
@@ -54,7 +53,7 @@ function openHistory(state: ControllerState): void {
     store.init();
     state.historyStore = store;
   } catch (error) {
-    state.historyStoreError = messageOf(error);
+    state.historyStoreError = errorMessage(error);
     console.error("History store initialization failed:", state.historyStoreError);
   }
   logStartup("local-state-loaded", { historyAvailable: state.historyStore !== null });
@@ -160,7 +159,7 @@ export function runReadySequence(state: ControllerState): void {
   try {
     bootstrap(state);
   } catch (error) {
-    console.error("Failed to bootstrap desktop app:", messageOf(error));
+    console.error("Failed to bootstrap desktop app:", errorMessage(error));
     app.quit();
   } finally {
     state.isBootstrappingMainWindow = false;

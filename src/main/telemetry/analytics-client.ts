@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import fs from "node:fs";
 import path from "node:path";
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import { sanitizeAnalyticsEvent } from "./analytics-events.ts";
 
 const MAX_QUEUE = 2000;
@@ -57,8 +58,6 @@ export interface AnalyticsClient {
 }
 
 const text = (value: unknown): string => (typeof value === "string" ? value : "");
-const errorText = (error: unknown) => (error instanceof Error ? error.message : String(error));
-
 function readJson(file: string): unknown {
   try {
     return JSON.parse(fs.readFileSync(file, "utf8"));
@@ -131,7 +130,7 @@ export function createAnalytics(options: AnalyticsOptions): AnalyticsClient {
     try {
       writeJson(queueFile, queue);
     } catch (error) {
-      logger.warn(`[analytics] queue save failed: ${errorText(error)}`);
+      logger.warn(`[analytics] queue save failed: ${errorMessage(error)}`);
     }
   }
 
@@ -139,7 +138,7 @@ export function createAnalytics(options: AnalyticsOptions): AnalyticsClient {
     try {
       writeJson(stateFile, state);
     } catch (error) {
-      logger.warn(`[analytics] state save failed: ${errorText(error)}`);
+      logger.warn(`[analytics] state save failed: ${errorMessage(error)}`);
     }
   }
 

@@ -3,6 +3,7 @@ import os from "node:os";
 import path from "node:path";
 import { app, net } from "electron";
 import type { PublicAuthState } from "../../shared/cloud/account.ts";
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import { shouldStartMinimizedAtLaunch } from "../app/windows-startup.ts";
 import { type AnalyticsClient, createAnalytics } from "./analytics-client.ts";
@@ -55,7 +56,7 @@ export function startAnalytics(config: AppConfig): AnalyticsClient | null {
     });
     return client;
   } catch (error) {
-    console.warn("Analytics unavailable:", error instanceof Error ? error.message : error);
+    console.warn("Analytics unavailable:", errorMessage(error));
     return null;
   }
 }

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import { app, type NativeImage, nativeImage } from "electron";
-import { errorText } from "./window-state.ts";
+import { errorMessage } from "../../shared/errors/error-message.ts";
 
 export const APP_ICON_PATH = "assets/app-icon.png";
 
@@ -13,7 +13,7 @@ export function resolveAssetPath(relativePath: string): string | null {
     try {
       if (existsSync(candidate)) return candidate;
     } catch (error) {
-      console.warn("Failed to check asset path candidate:", errorText(error));
+      console.warn("Failed to check asset path candidate:", errorMessage(error));
     }
   }
   return null;
@@ -26,7 +26,7 @@ export function createAppIconImage(): NativeImage | null {
     const image = nativeImage.createFromPath(iconPath);
     return image.isEmpty() ? null : image;
   } catch (error) {
-    console.warn("App icon failed to load.", errorText(error));
+    console.warn("App icon failed to load.", errorMessage(error));
     return null;
   }
 }

@@ -1,5 +1,3 @@
-import { errorText } from "./window-state.ts";
-
 interface FocusLease {
   hwnd: string;
   /** The panel session for which the panel came to the front. */
@@ -49,7 +47,7 @@ export function createPanelFocusLeaseManager(options: PanelFocusLeaseOptions) {
         hwnd = normalizeHwnd(foreground?.hwnd);
       } catch (error) {
         if (own !== sequence) return false;
-        return fail("foreground-read-failed", { error: errorText(error) });
+        return fail("foreground-read-failed", { error: errorMessage(error) });
       }
       if (!hwnd) return fail("missing-foreground-window");
       if (options.isOwnedWindow(hwnd)) return fail("owned-foreground-window");
@@ -73,3 +71,5 @@ export function createPanelFocusLeaseManager(options: PanelFocusLeaseOptions) {
     },
   };
 }
+
+import { errorMessage } from "../../shared/errors/error-message.ts";

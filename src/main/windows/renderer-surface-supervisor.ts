@@ -1,3 +1,4 @@
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { RendererRecoveryResult } from "./renderer-recovery.ts";
 
 export interface RendererRecoveryOptions {
@@ -61,7 +62,7 @@ export function createRendererSurfaceSupervisor({
         name,
         reason,
         recoveryCycles,
-        error: error instanceof Error ? error.message : String(error),
+        error: errorMessage(error),
       });
       return null;
     }

@@ -1,4 +1,5 @@
 import { BrowserWindow } from "electron";
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { Rectangle } from "../../shared/overlay/overlay-geometry.ts";
 import type { OverlayToastResult } from "../../shared/overlay/overlay-toast.ts";
 import { getDisplayUnderCursor } from "../overlay/overlay-display-lease.ts";
@@ -15,7 +16,7 @@ import { keepOnOverlayLevel } from "../overlay/overlay-window-level.ts";
 import { getIndicatorOverlaySize } from "../overlay/overlay-window-policy.ts";
 import { buildStartupHotkeyToastHtml } from "./startup-hotkey-toast-html.ts";
 import { ISOLATED_WEB_PREFERENCES } from "./surface-window.ts";
-import { errorText, isLiveWindow } from "./window-state.ts";
+import { isLiveWindow } from "./window-state.ts";
 
 const LOADING_TOAST = {
   title: "Tovrin is still loading",
@@ -90,7 +91,7 @@ async function loadToastPage(window: BrowserWindow): Promise<void> {
     if (window !== toastWindow) return;
     pageState = "absent";
     requested = false;
-    console.warn("Failed to show startup hotkey loading toast:", errorText(error));
+    console.warn("Failed to show startup hotkey loading toast:", errorMessage(error));
   }
 }
 

@@ -1,5 +1,6 @@
 import path from "node:path";
 import { app, type BrowserWindow, dialog } from "electron";
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import { type RendererSurface, SURFACE_PAGES } from "../../shared/ipc/surface-pages.ts";
 import {
   markHotkeyEngineNotReady,
@@ -30,7 +31,7 @@ import {
   type RendererRecoveryOptions,
   type RendererSurfaceSupervisor,
 } from "./renderer-surface-supervisor.ts";
-import { errorText, getLiveWindow, reportEngineReset, windowState } from "./window-state.ts";
+import { getLiveWindow, reportEngineReset, windowState } from "./window-state.ts";
 
 const {
   rendererHealthTimeoutMs: WAKE_RENDERER_HEALTH_TIMEOUT_MS,
@@ -95,7 +96,7 @@ function isRetryable(error: unknown): boolean {
   if (error instanceof RendererRecoveryError) {
     return error.health?.reason !== "dev-server-unavailable";
   }
-  return isRecoverableDevRendererFailure(errorText(error), developmentOrigin());
+  return isRecoverableDevRendererFailure(errorMessage(error), developmentOrigin());
 }
 
 async function attemptReload(window: BrowserWindow, label: RendererSurface): Promise<boolean> {
@@ -147,7 +148,7 @@ async function reloadRendererWindowAfterWake(
       console.warn(`[${label}] wake renderer reload completed.`, { pageName, attempt });
       return true;
     } catch (error) {
-      const message = errorText(error);
+      const message = errorMessage(error);
       if (attempt >= WAKE_RENDERER_RELOAD_MAX_ATTEMPTS || !isRetryable(error)) {
         console.error(`[${label}] wake renderer reload failed:`, message);
         return null;
@@ -228,7 +229,7 @@ async function runRendererWindowsWakeRecovery(reason: string): Promise<number> {
     reloadHiddenOverlay: () =>
       supervisors.overlay.recover(`${reason}:sibling-renderer-reloaded`, { forceReload: true }),
     onRejected: (_label, error) =>
-      console.warn("Wake renderer recovery check failed:", errorText(error)),
+      console.warn("Wake renderer recovery check failed:", errorMessage(error)),
   });
   return reloadedCount;
 }
@@ -268,7 +269,7 @@ export function showRendererRecoveryFailure(surfaces: readonly string[]): Promis
   console.error("Renderer recovery needs attention.", { surfaces });
   failureDialog = askToRecoverAgain()
     .catch((error) => {
-      console.error("Failed to show renderer recovery error:", errorText(error));
+      console.error("Failed to show renderer recovery error:", errorMessage(error));
       return false;
     })
     .then((again) => {

@@ -1,5 +1,6 @@
 import path from "node:path";
 import { app, type BrowserWindow, type WebPreferences } from "electron";
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import { type RendererSurface, SURFACE_PAGES } from "../../shared/ipc/surface-pages.ts";
 import { getRendererSurfaceFromUrl } from "../ipc/registry.ts";
 import { attachRendererWindowSecurity } from "./renderer-page-loader.ts";
@@ -10,7 +11,6 @@ import {
   loadSurfacePage,
   rendererDistDir,
 } from "./surface-recovery.ts";
-import { errorText } from "./window-state.ts";
 
 /** Isolation that every page of the application shares, bridge or no bridge. */
 export const ISOLATED_WEB_PREFERENCES: WebPreferences = Object.freeze({
@@ -37,7 +37,7 @@ export function lockToSurfacePage(window: BrowserWindow, surface: RendererSurfac
 export function startLoadingSurfacePage(window: BrowserWindow, surface: RendererSurface): void {
   attachDevRendererLoadRecovery(window, surface);
   loadSurfacePage(window, SURFACE_PAGES[surface]).catch((error) => {
-    console.error(`Failed to load ${surface.replace("-", " ")} renderer:`, errorText(error));
+    console.error(`Failed to load ${surface.replace("-", " ")} renderer:`, errorMessage(error));
   });
 }
 

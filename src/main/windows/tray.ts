@@ -1,4 +1,5 @@
 import { app, Menu, type MenuItemConstructorOptions, nativeImage, Tray } from "electron";
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { AppConfig, SettingsSectionId } from "../../shared/settings/app-config.ts";
 import { getApplicationName } from "../../shared/settings/config-normalize.ts";
 import {
@@ -8,7 +9,7 @@ import {
   toggleMainWindow,
 } from "./main-window.ts";
 import { APP_ICON_PATH, resolveAssetPath } from "./packaged-assets.ts";
-import { errorText, getLiveWindow, windowState } from "./window-state.ts";
+import { getLiveWindow, windowState } from "./window-state.ts";
 
 export interface TrayMenuOptions {
   mainWindowVisible?: boolean;
@@ -76,7 +77,7 @@ export function createTray(cfg?: AppConfig | null): void {
     }
     windowState.tray = new Tray(image);
   } catch (error) {
-    console.warn("Tray icon failed to load. Tray disabled.", errorText(error));
+    console.warn("Tray icon failed to load. Tray disabled.", errorMessage(error));
     return;
   }
   windowState.tray.setToolTip(cfg ? getApplicationName(cfg) : "Tovrin");
@@ -97,7 +98,7 @@ export function showTrayBalloon(options: {
     windowState.tray.displayBalloon({ title, content, noSound: options.noSound === true });
     return true;
   } catch (error) {
-    console.warn("Failed to display tray balloon:", errorText(error));
+    console.warn("Failed to display tray balloon:", errorMessage(error));
     return false;
   }
 }

@@ -53,6 +53,3 @@ export function reportEngineReset(reason: string): void {
   windowState.engineLifecycle.onReset?.(reason);
   for (const listener of engineResetListeners) listener();
 }
-
-export const errorText = (error: unknown): string =>
-  error instanceof Error ? error.message : String(error);

@@ -1,3 +1,5 @@
+import { errorMessage } from "../errors/error-message.ts";
+
 type Listener = () => void;
 
 function createNotice() {
@@ -13,7 +15,7 @@ function createNotice() {
         try {
           listener();
         } catch (error) {
-          const reason = error instanceof Error ? error.message : String(error);
+          const reason = errorMessage(error);
           console.error("History notifier listener failed:", reason);
         }
       }

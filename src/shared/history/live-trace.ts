@@ -1,3 +1,4 @@
+import { errorMessage } from "../errors/error-message.ts";
 import type { VoiceSessionTask } from "../voice/voice-types.ts";
 import type { TraceDetail } from "./trace-detail.ts";
 import { buildSnapshotFromTrace, type TracePanelSnapshot } from "./trace-timeline.ts";
@@ -36,7 +37,7 @@ export function renderLiveTracePanel(): void {
     try {
       listener(snapshot);
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = errorMessage(error);
       console.error("Trace panel listener failed:", reason);
     }
   }

@@ -1,3 +1,4 @@
+import { errorMessage } from "../errors/error-message.ts";
 import { bridge } from "../ipc/page-bridge.ts";
 import { RICH_MEDIA_VALUE_LIMITS } from "../ipc/value-limits.ts";
 import { setLastTranscriptionRequestId } from "../voice/dictation-panel.ts";
@@ -19,7 +20,7 @@ export async function persistHistoryEntry(payload: HistoryEntryPayload): Promise
       return;
     }
   } catch (error) {
-    console.error("Failed to persist history entry.", messageOf(error));
+    console.error("Failed to persist history entry.", errorMessage(error));
     warn("Failed to persist local history entry.", "history:persist_exception");
     return;
   }
@@ -29,7 +30,7 @@ export async function persistHistoryEntry(payload: HistoryEntryPayload): Promise
 
 export function persistHistoryEntryInBackground(payload: HistoryEntryPayload): void {
   persistHistoryEntry(payload).catch((error) => {
-    console.error("Background history persistence failed.", messageOf(error));
+    console.error("Background history persistence failed.", errorMessage(error));
   });
 }
 
@@ -56,8 +57,4 @@ function warn(message: string, dedupeKey: string): void {
     dedupeKey,
     cooldownMs: TOAST_COOLDOWN_MS,
   });
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -10,6 +10,7 @@ import {
   shouldUseCloudDictationPipeline,
 } from "../cloud/routing.ts";
 import { transcribeAudio } from "../cloud/transcribe-audio.ts";
+import { errorMessage } from "../errors/error-message.ts";
 import { appendTraceDetailTiming } from "../history/history-entry-payload.ts";
 import { setLiveTrace } from "../history/live-trace.ts";
 import { bridge } from "../ipc/page-bridge.ts";
@@ -61,9 +62,6 @@ import { clearMutableRecordingCaptureState, type VoiceRecording } from "./voice-
 
 const DICTATION_WINDOW_INFO_WAIT_MS = 750;
 
-const messageOf = (failure: unknown): string =>
-  failure instanceof Error ? failure.message : String(failure);
-
 export function resolveRecordingModeAtStop({
   activeRecordingMode,
   currentMode,
@@ -106,7 +104,7 @@ async function receiveCloudSession(stopped: StoppedRecording): Promise<void> {
     const session = await stopped.recording.cloudSession;
     stopped.batchSession = session?.transport === "batch" ? session : null;
   } catch (failure) {
-    throw new Error(`Cloud recording session failed to start: ${messageOf(failure)}`);
+    throw new Error(`Cloud recording session failed to start: ${errorMessage(failure)}`);
   }
 }
 

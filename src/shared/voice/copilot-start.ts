@@ -1,4 +1,5 @@
 import { prewarmQuickRecordingMicrophoneAfterWake } from "../audio/microphone.ts";
+import { errorMessage } from "../errors/error-message.ts";
 import { bridge } from "../ipc/page-bridge.ts";
 import { isRecord } from "../ipc/value-limits.ts";
 import type { SelectedTextCapture } from "../native/selected-text-capture.ts";
@@ -67,10 +68,7 @@ async function runWakePrewarm(): Promise<CopilotContextSnapshot> {
   try {
     await prewarmQuickRecordingMicrophoneAfterWake();
   } catch (error) {
-    console.info(
-      "[wake-prewarm] microphone refresh skipped:",
-      error instanceof Error ? error.message : String(error),
-    );
+    console.info("[wake-prewarm] microphone refresh skipped:", errorMessage(error));
   }
   return snapshot;
 }

@@ -1,3 +1,4 @@
+import { errorMessage } from "../errors/error-message.ts";
 import { bridge } from "../ipc/page-bridge.ts";
 import type { DictationUiSnapshot } from "./engine-state.ts";
 import { state } from "./runtime-state.ts";
@@ -44,10 +45,7 @@ function notify(): void {
     try {
       listener(snapshot);
     } catch (error) {
-      console.error(
-        "Dictation UI listener failed:",
-        error instanceof Error ? error.message : error,
-      );
+      console.error("Dictation UI listener failed:", errorMessage(error));
     }
   }
 }
@@ -122,7 +120,7 @@ export async function copyLastTranscription(): Promise<void> {
   try {
     await writeTextToClipboard(text);
   } catch (error) {
-    setError(`Copy failed: ${error instanceof Error ? error.message : error}`);
+    setError(`Copy failed: ${errorMessage(error)}`);
     return;
   }
   setError("");

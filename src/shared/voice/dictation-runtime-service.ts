@@ -1,9 +1,9 @@
+import { errorMessage } from "../errors/error-message.ts";
 import { bridge } from "../ipc/page-bridge.ts";
 import { callEngineCommand } from "./engine-client.ts";
 
 function warnAbout(what: string) {
-  return (error: unknown) =>
-    console.warn(`Voice engine ${what} failed:`, error instanceof Error ? error.message : error);
+  return (error: unknown) => console.warn(`Voice engine ${what} failed:`, errorMessage(error));
 }
 
 export function reportDictationErrorToEngine(message: string): void {

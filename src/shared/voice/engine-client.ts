@@ -1,3 +1,4 @@
+import { errorMessage } from "../errors/error-message.ts";
 import { bridge } from "../ipc/page-bridge.ts";
 import type { EngineCommandName, EngineCommands } from "./engine-commands.ts";
 import type { EngineStatePatch } from "./engine-state.ts";
@@ -37,10 +38,7 @@ export function subscribeEngineState(listener: Listener): () => void {
   if (Object.keys(cache).length > 0) listener(cache);
   if (!isConnected) {
     connect().catch((error: unknown) => {
-      console.warn(
-        "Voice engine state is not available:",
-        error instanceof Error ? error.message : error,
-      );
+      console.warn("Voice engine state is not available:", errorMessage(error));
     });
   }
   return () => {

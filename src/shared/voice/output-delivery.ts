@@ -1,3 +1,4 @@
+import { errorMessage } from "../errors/error-message.ts";
 import type { BinaryAttachment } from "../history/history-entry-payload.ts";
 import type { TraceDetail } from "../history/trace-detail.ts";
 import { bridge, type PageBridge } from "../ipc/page-bridge.ts";
@@ -55,7 +56,7 @@ async function leaveOnClipboard(
     channel: "clipboard-fallback",
     insertedText: text,
     traceDetails: Array.isArray(traceDetails) ? traceDetails : [],
-    deliveryError: failure instanceof Error ? failure.message : String(failure),
+    deliveryError: errorMessage(failure),
     polishDecisions: [],
   };
 }

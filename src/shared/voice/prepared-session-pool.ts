@@ -1,3 +1,5 @@
+import { errorMessage } from "../errors/error-message.ts";
+
 /** A ready session is handed out only while at least this much of its validity remains. */
 export const MIN_REMAINING_VALIDITY_MS = 60_000;
 export const REFRESH_BEFORE_EXPIRY_MS = 90_000;
@@ -96,10 +98,7 @@ export function createPreparedVoiceSessionPool<Session extends { expiresAt?: str
       },
       (error: unknown) => {
         if (entries.get(task) === entry) drop(task);
-        logger.warn(
-          "[prepared-voice-session] preparation failed",
-          error instanceof Error ? error.message : String(error),
-        );
+        logger.warn("[prepared-voice-session] preparation failed", errorMessage(error));
       },
     );
   }

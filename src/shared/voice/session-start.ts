@@ -1,5 +1,6 @@
 import type { ExecutionSession } from "../cloud/protocol.ts";
 import { getTranscriptionRoutingMode } from "../cloud/routing.ts";
+import { errorMessage } from "../errors/error-message.ts";
 import { isReadyVoiceStartPlan, type VoiceStartPlan } from "../voice-capability/voice-start.ts";
 import type { PreparedVoiceSessionPool } from "./prepared-session-pool.ts";
 import { createVoiceRequestId } from "./request-id.ts";
@@ -113,10 +114,7 @@ export function createVoiceSessionTransportController({
     });
     // The recorder may fail before it ever looks at the session.
     session.catch((error: unknown) => {
-      console.warn(
-        "Cloud execution session creation failed in background:",
-        error instanceof Error ? error.message : error,
-      );
+      console.warn("Cloud execution session creation failed in background:", errorMessage(error));
     });
     return session;
   }

@@ -1,3 +1,4 @@
+import { errorMessage } from "../errors/error-message.ts";
 import {
   createVoiceSessionController,
   type VoiceSessionBeginOptions,
@@ -137,10 +138,7 @@ function notify(): void {
     try {
       listener(snapshot);
     } catch (error) {
-      console.error(
-        "Voice session lifecycle listener failed:",
-        error instanceof Error ? error.message : error,
-      );
+      console.error("Voice session lifecycle listener failed:", errorMessage(error));
     }
   }
 }
