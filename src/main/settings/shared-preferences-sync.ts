@@ -1,3 +1,4 @@
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import { isRecord } from "../../shared/ipc/value-limits.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import { normalizeConfig } from "../../shared/settings/config-normalize.ts";
