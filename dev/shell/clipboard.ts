@@ -1,0 +1,110 @@
+import { spawn } from "node:child_process";
+import { buffer } from "node:stream/consumers";
+
+const TEXT = "text/plain";
+type Content = Map<string, Blob>;
+
+export class ClipboardItem {
+  readonly #items: Record<string, unknown>;
+
+  constructor(items: Record<string, unknown>) {
+    this.#items = items;
+  }
+
+  get types(): string[] {
+    return Object.keys(this.#items);
+  }
+
+  async getType(type: string): Promise<Blob> {
+    if (!Object.hasOwn(this.#items, type)) throw new Error(`The type ${type} is not there.`);
+    const value = await this.#items[type];
+    return value instanceof Blob ? value : new Blob([String(value)], { type });
+  }
+}
+
+/** The display's clipboard holds text; whatever else was written with it is kept here. */
+class ShellClipboard {
+  readonly #selection: "clipboard" | "primary";
+  #content: Content = new Map();
+  /** The process that offers our text to other programs, for as long as nobody else writes. */
+  #owner: ReturnType<typeof spawn> | null = null;
+
+  constructor(selection: "clipboard" | "primary") {
+    this.#selection = selection;
+    process.once("exit", () => this.#owner?.kill());
+  }
+
+  async #readDisplay(): Promise<string | null> {
+    if (!process.env.DISPLAY) return null;
+    const reader = spawn("xclip", ["-selection", this.#selection, "-o"], {
+      stdio: ["ignore", "pipe", "ignore"],
+    });
+    const failed = new Promise<null>((resolve) => reader.once("error", () => resolve(null)));
+    return Promise.race([failed, buffer(reader.stdout).then((text) => text.toString("utf8"))]);
+  }
+
+  async #writeDisplay(text: string): Promise<void> {
+    if (!process.env.DISPLAY) return;
+    const owner = spawn("xclip", ["-selection", this.#selection, "-i", "-quiet"], {
+      stdio: ["pipe", "ignore", "pipe"],
+    });
+    this.#owner = owner;
+    owner.once("exit", () => {
+      if (this.#owner === owner) this.#owner = null;
+    });
+    // Its first words come when the selection is taken.
+    const taken = new Promise<void>((resolve) => {
+      owner.once("error", () => resolve());
+      owner.once("exit", () => resolve());
+      owner.stderr.once("data", () => resolve());
+    });
+    owner.stdin.on("error", () => {});
+    owner.stdin.end(text);
+    await taken;
+  }
+
+  async #current(): Promise<Content> {
+    const onDisplay = await this.#readDisplay();
+    const own = await this.#content.get(TEXT)?.text();
+    if (onDisplay === null || onDisplay === (own ?? "")) return this.#content;
+    return new Map([[TEXT, new Blob([onDisplay], { type: TEXT })]]);
+  }
+
+  async #replace(content: Content): Promise<void> {
+    this.#content = content;
+    await this.#writeDisplay((await content.get(TEXT)?.text()) ?? "");
+  }
+
+  async readText(): Promise<string> {
+    return (await (await this.#current()).get(TEXT)?.text()) ?? "";
+  }
+
+  writeText(text: string): Promise<void> {
+    return this.#replace(new Map([[TEXT, new Blob([text], { type: TEXT })]]));
+  }
+
+  async has(type: string): Promise<boolean> {
+    return (await this.#current()).has(type);
+  }
+
+  async read(): Promise<ClipboardItem[]> {
+    const content = await this.#current();
+    return content.size > 0 ? [new ClipboardItem(Object.fromEntries(content))] : [];
+  }
+
+  async write(items: ClipboardItem[]): Promise<void> {
+    const content: Content = new Map();
+    for (const item of items) {
+      for (const type of item.types) content.set(type, await item.getType(type));
+    }
+    await this.#replace(content);
+  }
+
+  clear(): void {
+    void this.#replace(new Map());
+  }
+}
+
+export const clipboard = Object.assign(new ShellClipboard("clipboard"), {
+  selection: new ShellClipboard("primary"),
+});

@@ -1,0 +1,284 @@
+import type { Wire } from "./wire.ts";
+
+// These functions reach pages as source text: none may use anything from outside itself.
+
+type Callable = (...args: unknown[]) => unknown;
+type Crossing = { value: unknown; references: Reference[] };
+type Reference = { path: (string | number)[]; kind: "function" | "promise"; id: number };
+
+export interface WorldLink {
+  tell(subject: string, message: unknown): void;
+  hear(subject: string, listener: (message: unknown) => void): void;
+}
+
+/**
+ * The bridge script and the page's own code live in separate worlds that share only the document.
+ * Over a node that neither puts into the document, they exchange copies of values; functions and
+ * promises cross as references.
+ */
+export function createWorldLink(node: EventTarget, here: string, there: string): WorldLink {
+  const offered = new Map<number, Callable>();
+  const promised = new Map<number, PromiseWithResolvers<unknown>>();
+  let lastId = 0;
+
+  const emit = (subject: string, detail: unknown): void => {
+    node.dispatchEvent(new CustomEvent(`${there}:${subject}`, { detail }));
+  };
+  const receive = (subject: string, listener: (detail: never) => void, once = false): void => {
+    const onEvent = (event: Event) => listener((event as CustomEvent).detail as never);
+    node.addEventListener(`${here}:${subject}`, onEvent, { once });
+  };
+
+  const pack = (root: unknown): Crossing => {
+    const references: Reference[] = [];
+    const path: (string | number)[] = [];
+    const refer = (kind: Reference["kind"]): number => {
+      references.push({ path: [...path], kind, id: ++lastId });
+      return lastId;
+    };
+    const step = (key: string | number, value: unknown): unknown => {
+      path.push(key);
+      const packed = walk(value);
+      path.pop();
+      return packed;
+    };
+    const walk = (value: unknown): unknown => {
+      if (typeof value === "function") {
+        offered.set(refer("function"), value as Callable);
+        return undefined;
+      }
+      if (value instanceof Promise) {
+        const id = refer("promise");
+        value.then(
+          (result) => emit("settled", { id, result: pack(result) }),
+          (error) => emit("settled", { id, error }),
+        );
+        return undefined;
+      }
+      if (Array.isArray(value)) return value.map((item, index) => step(index, item));
+      if (Object.prototype.toString.call(value) !== "[object Object]") return value;
+      return Object.fromEntries(
+        Object.entries(value as object).map(([key, item]) => [key, step(key, item)]),
+      );
+    };
+    return { value: walk(root), references };
+  };
+
+  const revive = ({ kind, id }: Reference): unknown => {
+    if (kind === "function") return (...args: unknown[]) => call(id, args);
+    const promise = Promise.withResolvers<unknown>();
+    promised.set(id, promise);
+    return promise.promise;
+  };
+
+  const unpack = (crossing: Crossing | null): unknown => {
+    if (!crossing) throw new Error("An object could not be cloned.");
+    let root = crossing.value;
+    for (const reference of crossing.references) {
+      const last = reference.path.pop();
+      if (last === undefined) {
+        root = revive(reference);
+        continue;
+      }
+      const holder = reference.path.reduce(
+        (value, key) => (value as Record<string | number, unknown>)[key],
+        root,
+      );
+      (holder as Record<string | number, unknown>)[last] = revive(reference);
+    }
+    return root;
+  };
+
+  const call = (id: number, args: unknown[]): unknown => {
+    const callId = ++lastId;
+    let answer: { result?: Crossing; error?: unknown } | null = null;
+    receive(`answer-${callId}`, (detail) => (answer = detail), true);
+    emit("call", { id, callId, args: pack(args) });
+    const { result, error } = (answer ?? {}) as { result?: Crossing; error?: unknown };
+    if (error !== undefined) throw error;
+    return unpack(result ?? null);
+  };
+
+  receive("call", (detail: { id: number; callId: number; args: Crossing } | null) => {
+    if (!detail) return;
+    const { id, callId, args } = detail;
+    let answer: unknown;
+    try {
+      answer = { result: pack(offered.get(id)?.(...(unpack(args) as unknown[]))) };
+    } catch (error) {
+      answer = { error };
+    }
+    emit(`answer-${callId}`, answer);
+  });
+  receive("settled", (detail: { id: number; result?: Crossing; error?: unknown }) => {
+    const promise = promised.get(detail.id);
+    promised.delete(detail.id);
+    if (detail.result) promise?.resolve(unpack(detail.result));
+    else promise?.reject(detail.error);
+  });
+
+  return {
+    tell: (subject, message) => emit(subject, pack(message)),
+    hear: (subject, listener) => receive(subject, (detail: Crossing) => listener(unpack(detail))),
+  };
+}
+
+/** Runs in the page's own world, before its code. */
+export function runPageWorld(createLink: typeof createWorldLink, secret: string): void {
+  const deepFreeze = (value: unknown): unknown => {
+    if (value !== null && typeof value === "object" && !ArrayBuffer.isView(value)) {
+      Object.values(value).forEach(deepFreeze);
+      Object.freeze(value);
+    }
+    return value;
+  };
+  const meet = (event: Event): void => {
+    event.stopImmediatePropagation();
+    const node = (event as MouseEvent).relatedTarget;
+    if (!node) return;
+    createLink(node, "page", "bridge").hear("expose", (message) => {
+      const { key, api } = message as { key: string; api: unknown };
+      Object.defineProperty(globalThis, key, { value: deepFreeze(api), enumerable: true });
+    });
+  };
+  globalThis.addEventListener(secret, meet, { once: true });
+}
+
+export interface BridgeSettings {
+  secret: string;
+  announce: string;
+  address: string;
+  inSubFrames: boolean;
+  process: { platform: string; arch: string; versions: Record<string, string | undefined> };
+}
+
+/** Messages of a page's socket; the first item names the kind. */
+export type PageMessage =
+  ["send", string, unknown[]] | ["invoke", string, unknown[], number] | ["context-menu", object];
+export type ShellMessage =
+  ["message", string, unknown[]] | ["reply", number, unknown] | ["failure", number, string];
+
+/** Runs the application's bridge script in a world of its own, before the page's code. */
+export function runBridgeWorld(
+  createLink: typeof createWorldLink,
+  makeWire: () => Wire,
+  settings: BridgeSettings,
+  script: (require: Callable, module: object, exports: object, process: object) => void,
+): void {
+  if (location.protocol === "chrome-error:") return;
+  if (globalThis.top !== globalThis.self && !settings.inSubFrames) return;
+  const announce = (globalThis as unknown as Record<string, (text: string) => void>)[
+    settings.announce
+  ];
+  const connection = Array.from(crypto.getRandomValues(new Uint32Array(4))).join("-");
+  announce?.(JSON.stringify({ connection }));
+
+  const node = document.createElement("i");
+  const link = createLink(node, "bridge", "page");
+  dispatchEvent(new MouseEvent(settings.secret, { relatedTarget: node }));
+
+  const wire = makeWire();
+  const socket = new WebSocket(`${settings.address}/${connection}`);
+  socket.binaryType = "arraybuffer";
+  const unsent: Uint8Array<ArrayBuffer>[] = [];
+  const post = (message: PageMessage): void => {
+    const bytes = wire.encode(message);
+    if (socket.readyState === WebSocket.OPEN) socket.send(bytes);
+    else unsent.push(bytes);
+  };
+  socket.onopen = () => {
+    for (const bytes of unsent.splice(0)) socket.send(bytes);
+  };
+
+  const listeners = new Map<string, { listener: Callable; once: boolean }[]>();
+  const replies = new Map<number, PromiseWithResolvers<unknown> & { channel: string }>();
+  let lastId = 0;
+  const remove = (channel: string, listener: Callable) => {
+    const rest = (listeners.get(channel) ?? []).filter((entry) => entry.listener !== listener);
+    listeners.set(channel, rest);
+    return ipcRenderer;
+  };
+  const add = (channel: string, listener: Callable, once = false) => {
+    listeners.set(channel, [...(listeners.get(channel) ?? []), { listener, once }]);
+    return ipcRenderer;
+  };
+  const ipcRenderer = {
+    send: (channel: string, ...args: unknown[]) => post(["send", channel, args]),
+    invoke: async (channel: string, ...args: unknown[]) => {
+      const id = ++lastId;
+      const reply = { ...Promise.withResolvers<unknown>(), channel };
+      post(["invoke", channel, args, id]);
+      replies.set(id, reply);
+      return reply.promise;
+    },
+    on: add,
+    addListener: add,
+    once: (channel: string, listener: Callable) => add(channel, listener, true),
+    off: remove,
+    removeListener: remove,
+    removeAllListeners: (channel: string) => {
+      listeners.delete(channel);
+      return ipcRenderer;
+    },
+  };
+
+  socket.onmessage = ({ data }) => {
+    const message = wire.decode(new Uint8Array(data as ArrayBuffer)) as ShellMessage;
+    if (message[0] === "message") {
+      for (const { listener, once } of listeners.get(message[1]) ?? []) {
+        if (once) remove(message[1], listener);
+        listener({ sender: ipcRenderer, ports: [] }, ...message[2]);
+      }
+      return;
+    }
+    const reply = replies.get(message[1]);
+    replies.delete(message[1]);
+    if (message[0] === "reply") reply?.resolve(message[2]);
+    else {
+      const text = `Error invoking remote method '${reply?.channel}': ${message[2]}`;
+      reply?.reject(new Error(text));
+    }
+  };
+
+  addEventListener("contextmenu", (event) => {
+    // The page's own handlers may still suppress the menu.
+    setTimeout(() => {
+      if (event.defaultPrevented) return;
+      const target = event.target as HTMLElement;
+      const isEditable = target.isContentEditable || target.matches?.("input, textarea") === true;
+      const field = target as HTMLInputElement;
+      const selectionText =
+        isEditable && typeof field.selectionStart === "number"
+          ? field.value.slice(field.selectionStart, field.selectionEnd ?? 0)
+          : String(getSelection() ?? "");
+      const editFlags = {
+        canUndo: isEditable,
+        canRedo: isEditable,
+        canCut: isEditable && selectionText !== "",
+        canCopy: selectionText !== "",
+        canPaste: isEditable,
+        canDelete: isEditable && selectionText !== "",
+        canSelectAll: true,
+        canEditRichly: target.isContentEditable,
+      };
+      const { clientX: x, clientY: y } = event;
+      post(["context-menu", { x, y, isEditable, selectionText, editFlags }]);
+    });
+  });
+
+  const contextBridge = {
+    exposeInMainWorld: (key: string, api: unknown) => link.tell("expose", { key, api }),
+  };
+  const electron = { contextBridge, ipcRenderer };
+  const require = (name: unknown): unknown => {
+    if (name === "electron" || name === "electron/renderer") return electron;
+    throw new Error(`module not found: ${String(name)}`);
+  };
+  const module = { exports: {} };
+  const processFacts = { ...settings.process, type: "renderer", sandboxed: true, env: {} };
+  try {
+    script(require, module, module.exports, processFacts);
+  } catch (error) {
+    announce?.(JSON.stringify({ failure: String((error as Error)?.stack ?? error) }));
+  }
+}

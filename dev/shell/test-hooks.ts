@@ -1,0 +1,74 @@
+import { writeFileSync } from "node:fs";
+import { app } from "./app.ts";
+import { BrowserWindow } from "./browser-window.ts";
+import { plannedAnswers, shownBoxes } from "./dialog.ts";
+import electron from "./electron.ts";
+import { openedAddresses } from "./external-links.ts";
+import { registeredShortcuts, triggerShortcut } from "./global-shortcut.ts";
+import { Menu } from "./menu.ts";
+import { Notification } from "./notification.ts";
+import { screen } from "./screen.ts";
+import { Tray } from "./tray.ts";
+
+function windowOf(id: number): BrowserWindow {
+  const window = BrowserWindow.fromId(id);
+  if (!window) throw new Error(`There is no window ${id}.`);
+  return window;
+}
+
+/** What a person at the machine could see and do, for tests in the parent process. */
+const hooks = {
+  windows: () => BrowserWindow.getAllWindows().map((window) => window.describe()),
+  evaluate: (id: number, code: string) => windowOf(id).webContents.executeJavaScript(code, true),
+  async screenshot(id: number, file: string) {
+    writeFileSync(file, (await windowOf(id).webContents.capturePage()).toPNG());
+  },
+  crash: (id: number) => windowOf(id).webContents.forcefullyCrashRenderer(),
+  closeWindow: (id: number) => windowOf(id).close(),
+  focusWindow: (id: number) => windowOf(id).focus(),
+  power: (event: string) => electron.powerMonitor.emit(event),
+  shortcut: triggerShortcut,
+  shortcuts: registeredShortcuts,
+  clickTray: () => [...Tray.all].map((tray) => tray.emit("click")),
+  trayMenu: () => [...Tray.all].flatMap((tray) => tray.menu?.items.map((i) => i.label) ?? []),
+  chooseTrayEntry: (label: string) => [...Tray.all].some((tray) => tray.menu?.choose(label)),
+  openMenu: () => Menu.open?.items.map((item) => item.label) ?? null,
+  chooseMenuEntry: (label: string) => Menu.open?.choose(label) ?? false,
+  closeMenu: () => Menu.open?.closePopup(),
+  moveCursor: (x: number, y: number) => screen.moveCursor({ x, y }),
+  connectDisplays: (areas: Electron.Rectangle[]) => screen.connectDisplays(areas),
+  answerNextBox: (button: string) => void plannedAnswers.push(button),
+  boxes: () => shownBoxes,
+  notifications: () => Notification.shown.map(({ title, body }) => ({ title, body })),
+  openedAddresses: () => openedAddresses,
+  clipboardText: () => electron.clipboard.readText(),
+  quit: () => app.quit(),
+};
+
+export type TestHooks = typeof hooks;
+export interface HookRequest {
+  id: number;
+  name: keyof TestHooks;
+  args: unknown[];
+}
+export interface HookReply {
+  id: number;
+  result?: unknown;
+  error?: string;
+}
+
+/** Serves the process that started this one over its private channel, if it opened one. */
+export function serveTests(): void {
+  if (!process.send) return;
+  const answer = (reply: HookReply) => process.send?.(reply, undefined, {}, () => {});
+  process.on("message", async ({ id, name, args }: HookRequest) => {
+    try {
+      const hook = hooks[name] as (...args: unknown[]) => unknown;
+      answer({ id, result: await hook(...args) });
+    } catch (error) {
+      answer({ id, error: String(error) });
+    }
+  });
+  process.once("disconnect", () => app.quit());
+  process.channel?.unref();
+}

@@ -1,0 +1,156 @@
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type ShellRun, startShell, waitFor } from "./harness/start-shell.ts";
+
+const FIXTURE = join(import.meta.dirname, "fixtures/shell-app");
+
+interface Entry {
+  what: string;
+  name?: string;
+  [detail: string]: unknown;
+}
+
+let run: ShellRun;
+const events = (name?: string): Entry[] =>
+  run.lines
+    .filter((line) => line.startsWith("{"))
+    .map((line) => JSON.parse(line) as Entry)
+    .filter((entry) => name === undefined || entry.name === name);
+const waitForEvent = (what: string, name?: string, count = 1) =>
+  waitFor(`${what} of ${name}`, () => events(name).filter((e) => e.what === what)[count - 1]);
+const ids = new Map<string, number>();
+const inPage = (name: string, code: string) => run.shell.evaluate(ids.get(name) ?? 0, code);
+
+beforeAll(async () => {
+  run = startShell(FIXTURE);
+  for (const name of ["one", "two", "three", "four", "five"]) await waitForEvent("loaded", name);
+  for (const { title, id } of await run.shell.windows()) ids.set(title, id);
+});
+afterAll(() => run.stop());
+
+test("five windows open, each with the bridge before the page's first line", async () => {
+  expect(events()[0]).toEqual({ what: "module", ready: false, version: "9.8.7" });
+  for (const name of ids.keys()) {
+    expect(await inPage(name, "bridgeWasFirst && typeof require + typeof process")).toBe(
+      "undefinedundefined",
+    );
+  }
+  const shown = (await run.shell.windows()).filter((window) => window.visible);
+  expect(shown.map(({ title }) => title)).toEqual(["one"]);
+});
+
+test("hidden windows go on drawing", async () => {
+  const frames = await inPage(
+    "five",
+    `new Promise((resolve) => {
+      let frames = 0;
+      const draw = () => { frames += 1; requestAnimationFrame(draw); };
+      draw();
+      setTimeout(() => resolve(frames), 500);
+    })`,
+  );
+  expect(frames).toBeGreaterThan(10);
+});
+
+test("values keep their kind on the way to the controller and back", async () => {
+  const outcome = await inPage(
+    "one",
+    `(async () => {
+      const block = new Uint8Array(4 * 2 ** 20).map((_, index) => index * 7);
+      const answer = await api.echo(new Float32Array([0.5, -2]), block.buffer, undefined, {
+        gone: undefined,
+        day: new Date(7),
+      });
+      const [floats, bytes, nothing, record] = answer.args;
+      return {
+        kinds: answer.kinds,
+        floats: floats instanceof Float32Array && [...floats],
+        sameBytes: new Uint8Array(bytes).every((byte, index) => byte === block[index]),
+        length: bytes.byteLength,
+        nothing: nothing === undefined && "gone" in record && record.day.getTime() === 7,
+        fromMainFrame: answer.fromMainFrame,
+      };
+    })()`,
+  );
+  expect(outcome).toEqual({
+    kinds: ["Float32Array", "ArrayBuffer", "Undefined", "Object"],
+    floats: [0.5, -2],
+    sameBytes: true,
+    length: 4 * 2 ** 20,
+    nothing: true,
+    fromMainFrame: true,
+  });
+});
+
+test("a page hears events until it unsubscribes, and learns why a request failed", async () => {
+  const outcome = await inPage(
+    "two",
+    `(async () => {
+      const heard = [];
+      const next = () => new Promise((resolve) => {
+        const stop = api.onAnswer((...args) => { heard.push(args.length); stop(); resolve(args[0]); });
+      });
+      const first = next();
+      api.askBack("a");
+      api.askBack("b");
+      const value = await first;
+      await api.echo();
+      return [value, heard, await api.fail().catch((error) => error.message)];
+    })()`,
+  );
+  expect(outcome).toEqual([
+    "a",
+    [2],
+    "Error invoking remote method 'fail': RangeError: out of reach",
+  ]);
+});
+
+test("a sub-frame speaks for itself, not for its page", async () => {
+  const answer = await inPage(
+    "two",
+    `new Promise((resolve) => {
+      const frame = document.createElement("iframe");
+      frame.src = "frame.html";
+      frame.onload = () => resolve(frame.contentWindow.api.echo());
+      document.body.append(frame);
+    })`,
+  );
+  expect(answer).toMatchObject({ fromMainFrame: false, address: "frame.html" });
+});
+
+test("a page neither leaves for a refused address nor opens windows", async () => {
+  const before = (await run.shell.windows()).length;
+  expect(await inPage("three", `window.open("frame.html") === null`)).toBe(true);
+  await inPage("three", `location.href = "forbidden.html"`);
+  expect(await waitForEvent("will-navigate", "three")).toMatchObject({ prevented: true });
+  expect(await inPage("three", "api.echo()")).toMatchObject({ address: "page.html" });
+  expect((await run.shell.windows()).length).toBe(before);
+});
+
+test("a crashed page is reported, and works again after its reload", async () => {
+  await run.shell.crash(ids.get("four") ?? 0);
+  expect(await waitForEvent("render-process-gone", "four")).toMatchObject({ reason: "crashed" });
+  await waitForEvent("did-finish-load", "four", 2);
+  expect(await inPage("four", "api.echo(1)")).toMatchObject({ args: [1], fromMainFrame: true });
+});
+
+test("a second start hands over to the first and ends", async () => {
+  const second = startShell(FIXTURE, { home: run.home, args: ["--from-second"] });
+  expect(await second.exited).toBe(0);
+  expect(second.lines.some((line) => line.includes("no-lock"))).toBe(true);
+  expect(await waitForEvent("second-instance")).toMatchObject({ last: "--from-second" });
+});
+
+test("quitting closes every window before the application goes", async () => {
+  await run.shell.quit();
+  expect(await run.exited).toBe(0);
+  const order = events().map(({ what }) => what);
+  const steps = ["before-quit", "close", "closed", "will-quit", "quit"];
+  expect(order.filter((what) => steps.includes(what))).toEqual([
+    "before-quit",
+    ...Array.from({ length: 5 }, () => ["close", "closed"]).flat(),
+    "will-quit",
+    "quit",
+  ]);
+  expect(order).not.toContain("window-all-closed");
+});
