@@ -1,6 +1,7 @@
+import { warmUpAudio } from "../../src/shared/audio/warm-up.ts";
 import { startVoiceEngine } from "./boot.ts";
 
-startVoiceEngine().catch((error: unknown) => {
+startVoiceEngine().then(warmUpAudio, (error: unknown) => {
   const reason = error instanceof Error ? error.stack || error.message : String(error);
   console.error("Voice engine failed to start:", reason);
 });

@@ -3,6 +3,7 @@ const DEFAULT_CUE_WAIT_MS = 1200;
 
 const cues = new Map<string, HTMLAudioElement>();
 let currentCue: HTMLAudioElement | null = null;
+let currentWatch = new AbortController();
 
 function findCue(src: string): HTMLAudioElement | null {
   const address = src.trim();
@@ -35,6 +36,8 @@ function takeStage(src: string): HTMLAudioElement | null {
   const cue = findCue(src);
   if (!cue) return null;
   if (currentCue) rewind(currentCue);
+  // What becomes of a later cue is no news for whoever played this one.
+  currentWatch.abort();
   currentCue = cue;
   rewind(cue);
   return cue;
@@ -58,6 +61,7 @@ export function playSound(
     return;
   }
   const watch = new AbortController();
+  currentWatch = watch;
   const fail = () => {
     if (watch.signal.aborted) return;
     watch.abort();

@@ -1,3 +1,4 @@
+import { fitLivePreviewText } from "../overlay/live-preview-text.ts";
 import type {
   IndicatorOverlayDetails,
   IndicatorState,
@@ -36,7 +37,7 @@ export function getOverlayMode(task: unknown): "copilot" | "transcription" {
 function getSharedDetails(options: IndicatorOptions): IndicatorOverlayDetails {
   return {
     transport: TRANSPORTS.find((transport) => transport === options.transport) ?? "",
-    liveTranscriptPreview: trimmed(options.liveTranscriptPreview),
+    liveTranscriptPreview: fitLivePreviewText(options.liveTranscriptPreview ?? ""),
     liveTranscriptPreviewFinal: options.liveTranscriptPreviewFinal === true,
   };
 }
