@@ -119,12 +119,18 @@ test("a sub-frame speaks for itself, not for its page", async () => {
 });
 
 test("a page neither leaves for a refused address nor opens windows", async () => {
-  const before = (await run.shell.windows()).length;
-  expect(await inPage("three", `window.open("frame.html") === null`)).toBe(true);
+  await inPage(
+    "three",
+    `globalThis.opened = [window.open("frame.html"), window.open("frame.html", "", "popup")]; 0`,
+  );
+  expect(await waitForEvent("window-open", "three", 2)).toBeDefined();
+  const stillOpen = () =>
+    inPage("three", "opened.filter((window) => window && !window.closed).length");
+  await waitFor("the windows to close", async () => (await stillOpen()) === 0);
+
   await inPage("three", `location.href = "forbidden.html"`);
   expect(await waitForEvent("will-navigate", "three")).toMatchObject({ prevented: true });
   expect(await inPage("three", "api.echo()")).toMatchObject({ address: "page.html" });
-  expect((await run.shell.windows()).length).toBe(before);
 });
 
 test("a crashed page is reported, and works again after its reload", async () => {
@@ -153,4 +159,12 @@ test("quitting closes every window before the application goes", async () => {
     "quit",
   ]);
   expect(order).not.toContain("window-all-closed");
+});
+
+test.each(["SIGKILL", "SIGTERM"] as const)("%s leaves no browser behind", async (signal) => {
+  const doomed = startShell(FIXTURE);
+  await doomed.waitForLine('"did-start-loading"');
+  doomed.process.kill(signal);
+  await doomed.exited;
+  await doomed.stop();
 });

@@ -44,8 +44,6 @@ const FLAGS = [
   "--use-fake-ui-for-media-stream",
   "--use-fake-device-for-media-stream",
   "--autoplay-policy=no-user-gesture-required",
-  // Popups are refused before they exist.
-  "--block-new-web-contents",
 ];
 
 export function findChromium(): string {

@@ -141,9 +141,16 @@ export class WebContents extends EventEmitter {
     this.#targetId = targetId;
     byTarget.set(targetId, this);
     chromium.listen("", ({ method, params }) => {
-      if (method !== "Target.targetCrashed") return;
-      const page = byTarget.get(String(params.targetId));
-      if (page) page.#onCrash(String(params.status), Number(params.errorCode));
+      if (method === "Target.targetCrashed") {
+        const page = byTarget.get(String(params.targetId));
+        if (page) page.#onCrash(String(params.status), Number(params.errorCode));
+      }
+      if (method !== "Target.targetCreated") return;
+      const { targetId, openerId } = params.targetInfo as Record<string, string>;
+      // No page of ours may open windows; what it opened all the same goes at once.
+      if (byTarget.has(openerId ?? "")) {
+        chromium.send("Target.closeTarget", { targetId }).catch(() => {});
+      }
     });
     const { sessionId } = await chromium.send<{ sessionId: string }>("Target.attachToTarget", {
       targetId,
@@ -377,9 +384,9 @@ export class WebContents extends EventEmitter {
     this.#loading = false;
     this.#worlds.clear();
     for (const frame of this.mainFrame.framesInSubtree) frame.forgetDocument();
+    if (this.#load) this.#failLoad("ERR_FAILED", this.#load.url);
     const reason = GONE_REASONS.find(([pattern]) => pattern.test(status))?.[1] ?? "crashed";
     this.emit("render-process-gone", shellEvent({}), { reason, exitCode });
-    if (this.#load) this.#failLoad("ERR_FAILED", this.#load.url);
   }
 
   async #checkResponsive(): Promise<void> {

@@ -126,7 +126,10 @@ export function startShell(appFolder: string, options: ShellOptions = {}): Shell
 
   const stop = async (): Promise<void> => {
     if (child.exitCode === null && child.signalCode === null) child.kill("SIGTERM");
-    const timer = setTimeout(() => child.kill("SIGKILL"), QUIT_TIMEOUT_MS);
+    let late = false;
+    const timer = setTimeout(() => {
+      late = child.kill("SIGKILL");
+    }, QUIT_TIMEOUT_MS);
     await exited;
     clearTimeout(timer);
     const marks = [runMark, home];
@@ -142,9 +145,7 @@ export function startShell(appFolder: string, options: ShellOptions = {}): Shell
       const commands = left.map(({ command }) => command).join("\n  ");
       throw new Error(`The application left processes behind:\n  ${commands}`);
     }
-    if (child.signalCode === "SIGKILL") {
-      throw new Error(`The application did not quit within ${QUIT_TIMEOUT_MS} ms.`);
-    }
+    if (late) throw new Error(`The application did not quit within ${QUIT_TIMEOUT_MS} ms.`);
   };
 
   return {
