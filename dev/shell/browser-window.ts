@@ -43,7 +43,77 @@ interface WindowState {
   minimumSize: [number, number];
 }
 
-export class BrowserWindow extends EventEmitter {
+type WindowMembers =
+  | "blur"
+  | "center"
+  | "close"
+  | "destroy"
+  | "focus"
+  | "getBounds"
+  | "getContentBounds"
+  | "getMediaSourceId"
+  | "getMinimumSize"
+  | "getNativeWindowHandle"
+  | "getNormalBounds"
+  | "getOpacity"
+  | "getPosition"
+  | "getSize"
+  | "getTitle"
+  | "hide"
+  | "isAlwaysOnTop"
+  | "isContentProtected"
+  | "isDestroyed"
+  | "isFocusable"
+  | "isFocused"
+  | "isFullScreen"
+  | "isMaximizable"
+  | "isMaximized"
+  | "isMinimizable"
+  | "isMinimized"
+  | "isMovable"
+  | "isResizable"
+  | "isVisible"
+  | "isVisibleOnAllWorkspaces"
+  | "loadFile"
+  | "loadURL"
+  | "maximize"
+  | "minimize"
+  | "moveAbove"
+  | "moveTop"
+  | "reload"
+  | "removeMenu"
+  | "restore"
+  | "setAlwaysOnTop"
+  | "setBackgroundColor"
+  | "setBounds"
+  | "setContentProtection"
+  | "setFocusable"
+  | "setFullScreenable"
+  | "setHasShadow"
+  | "setIcon"
+  | "setIgnoreMouseEvents"
+  | "setMaximizable"
+  | "setMenu"
+  | "setMenuBarVisibility"
+  | "setMinimizable"
+  | "setMinimumSize"
+  | "setMovable"
+  | "setOpacity"
+  | "setPosition"
+  | "setResizable"
+  | "setSize"
+  | "setSkipTaskbar"
+  | "setTitle"
+  | "setTitleBarOverlay"
+  | "setVisibleOnAllWorkspaces"
+  | "show"
+  | "showInactive"
+  | "unmaximize";
+
+export class BrowserWindow
+  extends EventEmitter
+  implements Pick<Electron.BrowserWindow, WindowMembers>
+{
   readonly id = ++lastId;
   readonly #page: WebContents;
   readonly #state: WindowState;

@@ -18,6 +18,7 @@ import {
   type ShellMessage,
 } from "./page-worlds.ts";
 import { screen } from "./screen.ts";
+import { session } from "./session.ts";
 import { shellEvent } from "./shell-event.ts";
 import { ShellFrame } from "./web-frame.ts";
 import { createWire } from "./wire.ts";
@@ -90,10 +91,36 @@ nativeTheme.on("updated", () => {
 
 const withoutFragment = (url: string): string => url.split("#", 1)[0] ?? "";
 
+type PageMembers =
+  | "capturePage"
+  | "copy"
+  | "cut"
+  | "executeJavaScript"
+  | "focus"
+  | "forcefullyCrashRenderer"
+  | "getTitle"
+  | "getURL"
+  | "id"
+  | "insertText"
+  | "isCrashed"
+  | "isDestroyed"
+  | "isLoading"
+  | "isLoadingMainFrame"
+  | "loadFile"
+  | "loadURL"
+  | "paste"
+  | "redo"
+  | "reload"
+  | "selectAll"
+  | "send"
+  | "stop"
+  | "undo";
+
 /** One page: a tab of the headless browser, seen as the desktop shell shows it. */
-export class WebContents extends EventEmitter {
+export class WebContents extends EventEmitter implements Pick<Electron.WebContents, PageMembers> {
   readonly id = ++lastId;
   readonly mainFrame = new ShellFrame(null);
+  readonly session = session.defaultSession;
   readonly ready: Promise<void>;
   readonly preferences: Electron.WebPreferences;
 
