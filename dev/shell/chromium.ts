@@ -35,6 +35,8 @@ const FLAGS = [
   "--disable-background-networking",
   "--disable-component-update",
   "--disable-breakpad",
+  // Parts of a browser window that nobody sees here; each costs a page of its own.
+  "--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,PreloadTopChromeWebUI,InitialWebUI,WebUIReloadButton",
   // Pages built as modules are loaded from files, as the desktop shell allows.
   "--allow-file-access-from-files",
   // Hidden windows go on drawing and keep their timers.

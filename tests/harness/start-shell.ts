@@ -40,7 +40,7 @@ export interface ShellRun {
 
 /** Polls until the answer is neither false nor undefined. */
 export async function waitFor<Answer>(
-  what: string,
+  what: string | (() => string),
   ask: () => Answer | Promise<Answer>,
   timeoutMs = DEFAULT_WAIT_MS,
 ): Promise<Exclude<Answer, false | undefined>> {
@@ -50,7 +50,10 @@ export async function waitFor<Answer>(
     if (answer !== false && answer !== undefined) {
       return answer as Exclude<Answer, false | undefined>;
     }
-    if (Date.now() > deadline) throw new Error(`Waited ${timeoutMs} ms in vain for ${what}.`);
+    if (Date.now() > deadline) {
+      const missed = typeof what === "string" ? what : what();
+      throw new Error(`Waited ${timeoutMs} ms in vain for ${missed}`);
+    }
     await new Promise((resolve) => setTimeout(resolve, 20));
   }
 }
@@ -96,6 +99,7 @@ export function startShell(appFolder: string, options: ShellOptions = {}): Shell
     },
   );
   const exited = new Promise<number | null>((resolve) => child.once("exit", resolve));
+  const hasEnded = () => child.exitCode !== null || child.signalCode !== null;
   const lines: string[] = [];
   for (const stream of [child.stdout, child.stderr]) {
     if (stream) createInterface(stream).on("line", (line) => lines.push(line));
@@ -125,7 +129,7 @@ export function startShell(appFolder: string, options: ShellOptions = {}): Shell
   });
 
   const stop = async (): Promise<void> => {
-    if (child.exitCode === null && child.signalCode === null) child.kill("SIGTERM");
+    if (!hasEnded()) child.kill("SIGTERM");
     let late = false;
     const timer = setTimeout(() => {
       late = child.kill("SIGKILL");
@@ -155,12 +159,18 @@ export function startShell(appFolder: string, options: ShellOptions = {}): Shell
     shell,
     exited,
     stop,
-    waitForLine: (match, timeoutMs) =>
-      waitFor(
-        `the line ${match}; the last were:\n${lines.slice(-15).join("\n")}`,
-        () =>
-          lines.find((line) => (match instanceof RegExp ? match.test(line) : line.includes(match))),
-        timeoutMs,
-      ),
+    waitForLine: (match, timeoutMs) => {
+      const context = () => `the line ${match}; the last were:\n${lines.slice(-15).join("\n")}`;
+      const find = () =>
+        lines.find((line) => (match instanceof RegExp ? match.test(line) : line.includes(match)));
+      const search = () => {
+        const line = find();
+        if (line === undefined && hasEnded()) {
+          throw new Error(`The application ended before ${context()}`);
+        }
+        return line;
+      };
+      return waitFor(context, search, timeoutMs);
+    },
   };
 }
