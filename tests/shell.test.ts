@@ -133,6 +133,15 @@ test("a page neither leaves for a refused address nor opens windows", async () =
   expect(await inPage("three", "api.echo()")).toMatchObject({ address: "page.html" });
 });
 
+test("only the page that the application allows gets the microphone", async () => {
+  const listen = `navigator.mediaDevices.getUserMedia({ audio: true }).then(
+    (stream) => stream.getAudioTracks()[0].readyState,
+    (error) => error.name,
+  )`;
+  expect(await inPage("one", listen)).toBe("live");
+  expect(await inPage("two", listen)).toBe("NotAllowedError");
+});
+
 test("a crashed page is reported, and works again after its reload", async () => {
   await run.shell.crash(ids.get("four") ?? 0);
   expect(await waitForEvent("render-process-gone", "four")).toMatchObject({ reason: "crashed" });

@@ -136,9 +136,23 @@ export function runPageWorld(createLink: typeof createWorldLink, secret: string)
     event.stopImmediatePropagation();
     const node = (event as MouseEvent).relatedTarget;
     if (!node) return;
-    createLink(node, "page", "bridge").hear("expose", (message) => {
+    const link = createLink(node, "page", "bridge");
+    link.hear("expose", (message) => {
       const { key, api } = message as { key: string; api: unknown };
       Object.defineProperty(globalThis, key, { value: deepFreeze(api), enumerable: true });
+    });
+    link.hear("guard", (message) => {
+      const mayUse = message as (permission: string) => Promise<boolean>;
+      const guard = (name: "getUserMedia" | "getDisplayMedia", permission: string): void => {
+        const open = navigator.mediaDevices?.[name].bind(navigator.mediaDevices);
+        if (!open) return;
+        navigator.mediaDevices[name] = async (wishes) => {
+          if (await mayUse(permission)) return open(wishes);
+          throw new DOMException("Permission denied", "NotAllowedError");
+        };
+      };
+      guard("getUserMedia", "media");
+      guard("getDisplayMedia", "display-capture");
     });
   };
   globalThis.addEventListener(secret, meet, { once: true });
@@ -154,7 +168,10 @@ export interface BridgeSettings {
 
 /** Messages of a page's socket; the first item names the kind. */
 export type PageMessage =
-  ["send", string, unknown[]] | ["invoke", string, unknown[], number] | ["context-menu", object];
+  | ["send", string, unknown[]]
+  | ["invoke", string, unknown[], number]
+  | ["permission", string, number]
+  | ["context-menu", object];
 export type ShellMessage =
   ["message", string, unknown[]] | ["reply", number, unknown] | ["failure", number, string];
 
@@ -202,14 +219,17 @@ export function runBridgeWorld(
     listeners.set(channel, [...(listeners.get(channel) ?? []), { listener, once }]);
     return ipcRenderer;
   };
+  const expectReply = (channel: string): [number, Promise<unknown>] => {
+    const reply = { ...Promise.withResolvers<unknown>(), channel };
+    replies.set(++lastId, reply);
+    return [lastId, reply.promise];
+  };
   const ipcRenderer = {
     send: (channel: string, ...args: unknown[]) => post(["send", channel, args]),
     invoke: async (channel: string, ...args: unknown[]) => {
-      const id = ++lastId;
-      const reply = { ...Promise.withResolvers<unknown>(), channel };
+      const [id, reply] = expectReply(channel);
       post(["invoke", channel, args, id]);
-      replies.set(id, reply);
-      return reply.promise;
+      return reply;
     },
     on: add,
     addListener: add,
@@ -239,6 +259,13 @@ export function runBridgeWorld(
       reply?.reject(new Error(text));
     }
   };
+
+  // The headless browser grants every page what it asks for; the application may think otherwise.
+  link.tell("guard", (permission: string) => {
+    const [id, reply] = expectReply(permission);
+    post(["permission", permission, id]);
+    return reply;
+  });
 
   addEventListener("contextmenu", (event) => {
     // The page's own handlers may still suppress the menu.

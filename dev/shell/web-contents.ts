@@ -18,7 +18,7 @@ import {
   type ShellMessage,
 } from "./page-worlds.ts";
 import { screen } from "./screen.ts";
-import { session } from "./session.ts";
+import { askPermission, session } from "./session.ts";
 import { shellEvent } from "./shell-event.ts";
 import { ShellFrame } from "./web-frame.ts";
 import { createWire } from "./wire.ts";
@@ -467,6 +467,12 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
   #receive(frame: ShellFrame, isCurrent: boolean, socket: WebSocket, bytes: Buffer): void {
     if (this.#destroyed) return;
     const message = wire.decode(bytes) as PageMessage;
+    const answer = (reply: ShellMessage) => socket.send(wire.encode(reply));
+    if (message[0] === "permission") {
+      const [, permission, id] = message;
+      void askPermission(this, permission).then((granted) => answer(["reply", id, granted]));
+      return;
+    }
     if (message[0] === "context-menu") {
       const place = { frame, pageURL: this.getURL(), frameURL: frame.url };
       this.emit("context-menu", shellEvent({}), { ...place, ...message[1] });
@@ -487,7 +493,6 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
       return;
     }
     const id = message[3];
-    const answer = (reply: ShellMessage) => socket.send(wire.encode(reply));
     answerRequest(event as never, channel, args)
       .then((result) => answer(["reply", id, result]))
       .catch((error) => answer(["failure", id, String(error)]));
