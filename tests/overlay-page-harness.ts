@@ -64,7 +64,10 @@ export async function startOverlayPages() {
       rolldownOptions: { input: [SURFACE_PAGES.overlay, SURFACE_PAGES["overlay-preview"]] },
     },
   });
-  const browser = await chromium.launch({ executablePath: "/usr/bin/chromium" });
+  const browser = await chromium.launch({
+    executablePath: "/usr/bin/chromium",
+    ignoreDefaultArgs: ["--hide-scrollbars"],
+  });
 
   async function open(surface: Surface, options: BrowserContextOptions): Promise<OverlayWindow> {
     const context = await browser.newContext(options);

@@ -29,6 +29,12 @@ export function OverlayRoot({ page }: { page: OverlayPage }) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: other changes of a view are no new paint to wait for
   useLayoutEffect(() => page.acknowledgeView(view), [page, generation, sequence, active, phase]);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: these decide the colour of the bars
+  useLayoutEffect(
+    () => page.waveform.redraw(),
+    [page, drawn.phase, drawn.mode, drawn.improveWritingEnabled],
+  );
+
   const isReduced = useReducedMotion();
   const isListening = active && phase === "recording" && !isReduced;
   useEffect(() => {
@@ -82,7 +88,7 @@ export function OverlayRoot({ page }: { page: OverlayPage }) {
             isIdleLineExpanded={idleLineExpanded}
             isIdleHintShown={state.idleHintShown}
             optionFlash={state.optionFlash}
-            setWaveBars={page.waveform.setBars}
+            waveCanvasRef={page.waveform.setCanvas}
             onIdleRailEnter={page.handleIdleRailEnter}
             onIdleRailLeave={page.handleIdleRailLeave}
           />

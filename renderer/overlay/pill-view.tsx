@@ -1,14 +1,11 @@
 import { Camera, MessageSquare, Sparkles, X } from "lucide-react";
-import { type ComponentProps, type KeyboardEvent, useCallback } from "react";
+import type { ComponentProps, KeyboardEvent, RefCallback } from "react";
 import type { OverlayAppBadge } from "../../src/shared/overlay/overlay-session.ts";
 import { formatShortcutDisplayText } from "../../src/shared/settings/hotkey-grammar.ts";
 import { Button } from "../ui/button.tsx";
 import { StaticLogoMark } from "../ui/static-logo-mark.tsx";
 import type { OverlayPageState } from "./overlay-page.ts";
 import { getStatusLine, type OverlayViewState } from "./view-state.ts";
-import { WAVE_BAR_COUNT } from "./waveform-animator.ts";
-
-const WAVE_BARS = Array.from({ length: WAVE_BAR_COUNT }, (_, index) => index);
 
 function PillButton(settings: ComponentProps<typeof Button>) {
   return <Button variant="ghost" className="overlay-control" {...settings} />;
@@ -81,20 +78,14 @@ function pressWithKeys(event: KeyboardEvent<HTMLElement>): void {
 
 interface WaveformProps {
   view: OverlayViewState;
-  setWaveBars: (bars: readonly HTMLElement[]) => void;
+  waveCanvasRef: RefCallback<HTMLCanvasElement>;
 }
 
-function Waveform({ view, setWaveBars }: WaveformProps) {
+function Waveform({ view, waveCanvasRef }: WaveformProps) {
   const { phase, mode, statusTooltip } = view;
   const isRecording = phase === "recording";
   const opensChat = isRecording && mode === "copilot";
   const status = getStatusLine(view);
-  const collectBars = useCallback(
-    (container: HTMLElement | null) => {
-      setWaveBars(container ? Array.from(container.children, (bar) => bar as HTMLElement) : []);
-    },
-    [setWaveBars],
-  );
   const texts = isRecording
     ? { "aria-label": "Listening", title: "Drag to move mini bar" }
     : { "aria-label": statusTooltip || status, title: statusTooltip || status };
@@ -115,11 +106,7 @@ function Waveform({ view, setWaveBars }: WaveformProps) {
       {...texts}
       {...chatControl}
     >
-      <div className="overlay-wave-bars" ref={collectBars} aria-hidden>
-        {WAVE_BARS.map((index) => (
-          <i key={index} />
-        ))}
-      </div>
+      <canvas ref={waveCanvasRef} className="overlay-wave-bars" />
       {!isRecording && <span className="overlay-status">{status}</span>}
       {opensChat && <MessageSquare className="overlay-chat-cue" aria-hidden />}
     </div>
@@ -183,7 +170,7 @@ export interface OverlayPillViewProps {
   isIdleLineExpanded: boolean;
   isIdleHintShown: boolean;
   optionFlash: OverlayPageState["optionFlash"];
-  setWaveBars: (bars: readonly HTMLElement[]) => void;
+  waveCanvasRef: RefCallback<HTMLCanvasElement>;
   onIdleRailEnter: () => void;
   onIdleRailLeave: () => void;
 }
@@ -194,7 +181,7 @@ export function OverlayPillView({
   isIdleLineExpanded,
   isIdleHintShown,
   optionFlash,
-  setWaveBars,
+  waveCanvasRef,
   onIdleRailEnter,
   onIdleRailLeave,
 }: OverlayPillViewProps) {
@@ -217,7 +204,7 @@ export function OverlayPillView({
         {controls?.cancel}
         {controls?.wand}
         {controls?.screenshot}
-        {isSession && <Waveform view={view} setWaveBars={setWaveBars} />}
+        {isSession && <Waveform view={view} waveCanvasRef={waveCanvasRef} />}
         {mode === "meeting" && phase === "recording" && (
           <span className="overlay-meeting-timer" data-overlay-drag-surface="true" role="timer">
             {view.meetingTimerText}
