@@ -1,0 +1,95 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { signInPageUser } from "../../dev/cloud/plain-user.ts";
+import { type DevCloud, startDevCloud } from "../../dev/cloud/server.ts";
+import { speak } from "../../dev/cloud/spoken.ts";
+import { type Desktop, startDesktop } from "./desktop.ts";
+import { type ShellOptions, waitFor } from "./start-shell.ts";
+import { startTovrin, type TovrinRun } from "./start-tovrin.ts";
+
+const HOTKEY = ["ctrl", "super"];
+
+export interface DictationRun {
+  cloud: DevCloud;
+  desktop: Desktop;
+  tovrin: TovrinRun;
+  press(): Promise<void>;
+  release(): Promise<void>;
+  /** Holds the hotkey for a while; answers when it was let go. */
+  hold(durationMs: number): Promise<number>;
+  /** The text that stands in the other program, once there is one. */
+  waitForText(timeoutMs?: number): Promise<{ text: string; changedAtMs: number }>;
+  stop(): Promise<void>;
+}
+
+/** Signs in the way a person does: in the browser that the application opened. */
+export async function signIn(tovrin: TovrinRun, name = "Ann"): Promise<void> {
+  const opened = (await tovrin.shell.openedAddresses()).length;
+  const signedIn = tovrin.inPage<{ success: boolean; error?: string }>("main", "api.authSignIn()");
+  const address = await waitFor(
+    "the sign-in page to be opened",
+    async () => (await tovrin.shell.openedAddresses())[opened],
+  );
+  await signInPageUser(name, "pro")(address);
+  const answer = await signedIn;
+  if (!answer.success) throw new Error(`Signing in failed: ${answer.error}`);
+}
+
+/** Everything a dictation needs, ready for the first press: only the voice and the keys are played. */
+export async function startDictation(
+  options: ShellOptions & { sentence?: string; cloud?: DevCloud } = {},
+): Promise<DictationRun> {
+  const { sentence = "the meeting starts at ten in the morning", ...shellOptions } = options;
+  const cloud = options.cloud ?? (await startDevCloud({ port: 0 }));
+  const desktop = await startDesktop();
+  const microphone = join(desktop.folder, "microphone.wav");
+  writeFileSync(microphone, speak(sentence).wav);
+  const tovrin = startTovrin({
+    // The file plays from its start at each recording, and once.
+    microphone: `${microphone}%noloop`,
+    ...shellOptions,
+    env: { ...desktop.env, TOVRIN_CLOUD_BASE_URL: cloud.baseUrl, ...options.env },
+  });
+  const press = () => desktop.keyDown(...HOTKEY);
+  const release = () => desktop.keyUp(...HOTKEY);
+  async function stop(): Promise<void> {
+    try {
+      await tovrin.stop();
+    } finally {
+      await desktop.stop();
+      if (!options.cloud) await cloud.stop();
+    }
+  }
+
+  try {
+    await tovrin.waitForLine('"stage":"hotkey-ready"');
+    await signIn(tovrin);
+  } catch (error) {
+    await stop().catch(() => {});
+    throw error;
+  }
+  return {
+    cloud,
+    desktop,
+    tovrin,
+    press,
+    release,
+    async hold(durationMs) {
+      await press();
+      await delay(durationMs);
+      await release();
+      return Date.now();
+    },
+    waitForText: (timeoutMs) =>
+      waitFor(
+        "text in the other program",
+        async () => {
+          const field = await desktop.readText();
+          return field.text !== "" && field;
+        },
+        timeoutMs,
+      ),
+    stop,
+  };
+}
