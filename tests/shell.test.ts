@@ -133,6 +133,27 @@ test("a page neither leaves for a refused address nor opens windows", async () =
   expect(await inPage("three", "api.echo()")).toMatchObject({ address: "page.html" });
 });
 
+test("a right click on a field offers a menu whose entries edit it", async () => {
+  const id = ids.get("one") ?? 0;
+  await run.shell.click(id, "input");
+  await run.shell.type(id, "words");
+  await run.shell.click(id, "input", "right");
+  expect(await waitForEvent("context-menu", "one")).toMatchObject({
+    isEditable: true,
+    selectionText: "",
+    canCut: false,
+  });
+  expect(await run.shell.openMenu()).toEqual(["Select All", "Cut"]);
+  await run.shell.chooseMenuEntry("Select All");
+  await run.shell.click(id, "input", "right");
+  expect(await waitForEvent("context-menu", "one", 2)).toMatchObject({ selectionText: "words" });
+  await run.shell.chooseMenuEntry("Cut");
+  await waitFor("the empty field", async () => {
+    return (await inPage("one", `document.querySelector("input").value`)) === "";
+  });
+  expect(await run.shell.clipboardText()).toBe("words");
+});
+
 test("only the page that the application allows gets the microphone", async () => {
   const listen = `navigator.mediaDevices.getUserMedia({ audio: true }).then(
     (stream) => stream.getAudioTracks()[0].readyState,

@@ -20,6 +20,16 @@ function windowOf(id: number): BrowserWindow {
 const hooks = {
   windows: () => BrowserWindow.getAllWindows().map((window) => window.describe()),
   evaluate: (id: number, code: string) => windowOf(id).webContents.executeJavaScript(code, true),
+  async click(id: number, selector: string, button?: "left" | "right") {
+    const page = windowOf(id).webContents;
+    const centre = await page.executeJavaScript(`(() => {
+      const box = document.querySelector(${JSON.stringify(selector)})?.getBoundingClientRect();
+      return box && [box.x + box.width / 2, box.y + box.height / 2];
+    })()`);
+    if (!Array.isArray(centre)) throw new Error(`Nothing in the page matches ${selector}.`);
+    await page.click(centre[0], centre[1], button);
+  },
+  type: (id: number, text: string) => windowOf(id).webContents.insertText(text),
   async screenshot(id: number, file: string) {
     writeFileSync(file, (await windowOf(id).webContents.capturePage()).toPNG());
   },

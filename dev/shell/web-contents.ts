@@ -609,6 +609,14 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
     return this.#send("Input.insertText", { text }).then(() => {});
   }
 
+  /** A real click: the page cannot tell it from a person's. */
+  async click(x: number, y: number, button: "left" | "right" = "left"): Promise<void> {
+    const place = { x, y, button, clickCount: 1 };
+    await this.#send("Input.dispatchMouseEvent", { type: "mouseMoved", x, y });
+    await this.#send("Input.dispatchMouseEvent", { type: "mousePressed", ...place });
+    await this.#send("Input.dispatchMouseEvent", { type: "mouseReleased", ...place });
+  }
+
   undo(): void {
     this.#edit("undo");
   }
