@@ -1,4 +1,4 @@
-import { createHash, randomUUID } from "node:crypto";
+import { createHash } from "node:crypto";
 import type { AccountProfile } from "../../src/shared/cloud/account.ts";
 import {
   type ApiTokenGrant,
@@ -37,7 +37,7 @@ export function createAccounts(script: Script) {
   return {
     issueCode(state: string, name: string, tier: string): string {
       const userId = createHash("sha256").update(name).digest("hex").slice(0, 16);
-      const code = randomUUID();
+      const code = sealToken("code", {});
       codes.set(code, { state, profile: { userId, displayName: name, tier } });
       return code;
     },

@@ -32,6 +32,8 @@ export function createScript() {
   return {
     /** Accept everything and say nothing, on the socket and to uploads. */
     silent: false,
+    /** Answer no request at all. */
+    hangs: false,
     transport: "realtime" as "realtime" | "batch",
     uploadEncoding: "ogg_opus" as "ogg_opus" | "pcm_wav",
     sampleRateHz: 16000 as 16000 | 24000,

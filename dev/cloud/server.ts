@@ -257,6 +257,7 @@ export async function startDevCloud(options: { port?: number; webPort?: number }
     });
     try {
       const body = await buffer(request);
+      if (script.hangs) return;
       const route = routes[`${method} ${url.pathname}`];
       refuseIfScripted(url.pathname);
       if (!route) throw new Refusal(404, "not_found", "There is nothing here.");

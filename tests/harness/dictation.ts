@@ -5,6 +5,7 @@ import { signInPageUser } from "../../dev/cloud/plain-user.ts";
 import { type DevCloud, startDevCloud } from "../../dev/cloud/server.ts";
 import { speak } from "../../dev/cloud/spoken.ts";
 import { type Desktop, startDesktop } from "./desktop.ts";
+import { keepOutOfLogs } from "./private-texts.ts";
 import { type ShellOptions, waitFor } from "./start-shell.ts";
 import { startTovrin, type TovrinRun } from "./start-tovrin.ts";
 
@@ -24,7 +25,8 @@ export interface DictationRun {
 }
 
 /** Signs in the way a person does: in the browser that the application opened. */
-export async function signIn(tovrin: TovrinRun, name = "Ann"): Promise<void> {
+export async function signIn(tovrin: TovrinRun, name = "Ann Example"): Promise<void> {
+  keepOutOfLogs(name);
   const opened = (await tovrin.shell.openedAddresses()).length;
   const signedIn = tovrin.inPage<{ success: boolean; error?: string }>("main", "api.authSignIn()");
   const address = await waitFor(
@@ -43,6 +45,7 @@ export async function startDictation(
   const { sentence = "the meeting starts at ten in the morning", ...shellOptions } = options;
   const cloud = options.cloud ?? (await startDevCloud({ port: 0 }));
   const desktop = await startDesktop();
+  keepOutOfLogs(sentence);
   const microphone = join(desktop.folder, "microphone.wav");
   writeFileSync(microphone, speak(sentence).wav);
   const tovrin = startTovrin({

@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import type { HookReply, HookRequest, TestHooks } from "../../dev/shell/test-hooks.ts";
+import { findLeaks } from "./private-texts.ts";
 
 const ROOT = join(import.meta.dirname, "../..");
 const QUIT_TIMEOUT_MS = 10_000;
@@ -34,7 +35,7 @@ export interface ShellRun {
   readonly shell: Remote<TestHooks>;
   readonly exited: Promise<number | null>;
   waitForLine(match: string | RegExp, timeoutMs?: number): Promise<string>;
-  /** Quits the application; fails when it leaves a process behind. */
+  /** Quits the application; fails when it leaves a process behind or has printed what is private. */
   stop(): Promise<void>;
 }
 
@@ -150,6 +151,10 @@ export function startShell(appFolder: string, options: ShellOptions = {}): Shell
       throw new Error(`The application left processes behind:\n  ${commands}`);
     }
     if (late) throw new Error(`The application did not quit within ${QUIT_TIMEOUT_MS} ms.`);
+    const leaks = findLeaks(lines);
+    if (leaks.length > 0) {
+      throw new Error(`The application printed what is private:\n  ${leaks.join("\n  ")}`);
+    }
   };
 
   return {

@@ -1,0 +1,163 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type DevCloud, startDevCloud } from "../dev/cloud/server.ts";
+import { signIn } from "./harness/dictation.ts";
+import { keepOutOfLogs } from "./harness/private-texts.ts";
+import { type ShellRun, waitFor } from "./harness/start-shell.ts";
+import { startTovrin } from "./harness/start-tovrin.ts";
+
+const USER_DATA = ".config/Tovrin-Desktop-Dev";
+
+/** In an order of their own: the pages load side by side. */
+const STAGES = {
+  controller: [
+    "main-module-loaded",
+    "app-ready",
+    "local-state-loaded",
+    "ipc-ready",
+    "engine-window-created",
+    "main-window-created",
+    "overlay-created",
+  ],
+  mainPage: ["main-renderer-mounted", "main-ui-interactive", "copilot-panel-warm-started"],
+  account: ["main-renderer-mounted", "background-auth-started", "background-auth-completed"],
+  hotkeys: ["overlay-created", "overlay-renderer-ready", "overlay-first-paint"],
+  others: ["engine-ready"],
+};
+
+/** Tells at the very end what the application still holds. */
+const LAST_WORDS = `process.on("exit", () => {
+  const { readdirSync, readlinkSync } = process.getBuiltinModule("node:fs");
+  const files = readdirSync("/proc/self/fd").flatMap((fd) => {
+    try { return [readlinkSync("/proc/self/fd/" + fd)]; } catch { return []; }
+  });
+  const held = files.filter((file) => file.startsWith(process.env.HOME));
+  const timers = process.getActiveResourcesInfo().filter((name) => /Timeout|Immediate/.test(name));
+  console.log("[end]", JSON.stringify([...held, ...timers]));
+})`;
+
+let cloud: DevCloud;
+beforeAll(async () => {
+  cloud = await startDevCloud({ port: 0 });
+});
+afterAll(() => cloud.stop());
+
+const start = (options: Parameters<typeof startTovrin>[0] = {}) =>
+  startTovrin({
+    ...options,
+    env: { TOVRIN_CLOUD_BASE_URL: cloud.baseUrl, ...options.env },
+  });
+
+const stagesOf = (run: ShellRun): string[] =>
+  run.lines
+    .filter((line) => line.startsWith("[startup] {"))
+    .map((line) => JSON.parse(line.slice("[startup] ".length)).stage);
+
+it("starts in its order, sends its statistics, and quits holding nothing", async () => {
+  const run = start({
+    env: {
+      TOVRIN_POSTHOG_API_KEY: "project",
+      TOVRIN_POSTHOG_HOST: cloud.baseUrl,
+      NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(LAST_WORDS)}`,
+    },
+  });
+  const stages = new Set(Object.values(STAGES).flat());
+  for (const stage of stages) await run.waitForLine(`"stage":"${stage}"`);
+  const seen = stagesOf(run);
+  for (const order of Object.values(STAGES)) {
+    expect(seen.filter((stage) => order.includes(stage))).toEqual(order);
+  }
+
+  // Enough for an upload at once.
+  await run.inPage(
+    "main",
+    `for (let view = 0; view < 18; view += 1) {
+      api.trackAnalyticsEvent("tab_viewed", { tab: "home", person: "Ada" });
+    }`,
+  );
+  const upload = await waitFor("the upload", () => cloud.received.analytics[0]);
+  expect(upload).toMatchObject({
+    api_key: "project",
+    batch: [{ event: "Application Installed" }, { event: "Application Opened" }].concat(
+      Array(18).fill({ event: "tab_viewed", properties: { tab: "home" } }),
+    ),
+  });
+  expect(JSON.stringify(upload)).not.toContain("Ada");
+
+  await run.shell.quit();
+  expect(await run.exited).toBe(0);
+  expect(await run.waitForLine("[end]")).toBe("[end] []");
+  // The database folds its log into itself only when it is closed.
+  expect(existsSync(join(run.home, USER_DATA, "history-v7.sqlite"))).toBe(true);
+  expect(existsSync(join(run.home, USER_DATA, "history-v7.sqlite-wal"))).toBe(false);
+  await run.stop();
+});
+
+it.each(["main-module-loaded", "overlay-created", "engine-ready"])(
+  "quits in the middle of its start, after %s",
+  async (stage) => {
+    const run = start();
+    await run.waitForLine(`"stage":"${stage}"`);
+    run.process.kill("SIGTERM");
+    expect(await run.exited).toBe(0);
+    await run.stop();
+  },
+);
+
+const CONFIG = "config.json";
+const HISTORY = "history-v7.sqlite";
+
+/** A home in which an earlier run left a damaged file. */
+function homeWith(name: string, text: string): { home: string; read: () => string } {
+  const home = mkdtempSync(join(tmpdir(), "tovrin-test-"));
+  mkdirSync(join(home, USER_DATA), { recursive: true });
+  const file = join(home, USER_DATA, name);
+  writeFileSync(file, text);
+  return { home, read: () => readFileSync(file, "utf8") };
+}
+
+it("says that it can't read its settings, quits, and leaves them alone", async () => {
+  const text = '{"userContext": {"background": "My name is Ada Example"';
+  keepOutOfLogs("Ada Example");
+  const { home, read } = homeWith(CONFIG, text);
+  const run = start({ home });
+  expect(await run.exited).toBe(0);
+  await run.waitForLine("Failed to load desktop config: Invalid JSON in config.json:");
+  expect(stagesOf(run)).toEqual(["main-module-loaded", "app-ready"]);
+  await run.stop();
+  expect(read()).toBe(text);
+  rmSync(home, { recursive: true });
+});
+
+it("runs on without its history, and quits while the service keeps it waiting", async () => {
+  const { home, read } = homeWith(HISTORY, "These are no requests. ".repeat(200));
+  const before = read();
+  const run = start({ home });
+  const reason = "file is not a database";
+  await run.waitForLine(`History store initialization failed: ${reason}`);
+  await run.waitForLine("main-ui-interactive");
+  await signIn(run);
+  const answers = await run.inPage(
+    "main",
+    `Promise.all([
+      api.listHistory({}),
+      api.getHistoryEntry(1),
+      api.deleteHistoryEntry(1),
+      api.clearHistory(),
+      api.activityOperation({ kind: "requests", operation: "list" }),
+      api.accountStatsGet(),
+    ])`,
+  );
+  expect(answers).toEqual(Array(6).fill(expect.objectContaining({ error: reason })));
+
+  cloud.script.hangs = true;
+  const sent = cloud.received.requests.length;
+  await run.inPage("main", "void api.authRefresh()");
+  await waitFor("a request without answer", () => cloud.received.requests.length > sent);
+  await run.stop();
+  cloud.script.hangs = false;
+  expect(read()).toBe(before);
+  rmSync(home, { recursive: true });
+});
