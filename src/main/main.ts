@@ -19,7 +19,7 @@ let isVolumeRestored = false;
 
 logStartup("main-module-loaded");
 moveDevelopmentFolders();
-void initMainSentry();
+initMainSentry();
 
 // Asking to quit does not stop this module, and the shell still becomes ready: without the lock
 // nothing below may be set up.

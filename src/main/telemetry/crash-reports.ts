@@ -1,8 +1,21 @@
+import { createRequire } from "node:module";
 import { app } from "electron";
 import {
   type DiagnosticEvent,
   scrubDiagnosticEvent,
 } from "../../shared/errors/diagnostic-event.ts";
+import { errorMessage } from "../../shared/errors/error-message.ts";
+
+/**
+ * The client's other parts upload memory dumps, in which everything that was said can be found, and
+ * open a second way from the pages into the controller.
+ */
+const INTEGRATIONS: readonly string[] = [
+  "OnUncaughtException",
+  "OnUnhandledRejection",
+  "LinkedErrors",
+  "NormalizePaths",
+];
 
 const setting = (name: string): string => process.env[name]?.trim() ?? "";
 
@@ -22,18 +35,20 @@ export function scrubEvent(event: unknown): DiagnosticEvent | null {
 }
 
 /** Starts crash reports when the environment names where they go; answers whether it did. */
-export async function initMainSentry(): Promise<boolean> {
+export function initMainSentry(): boolean {
   const dsn = setting("TOVRIN_SENTRY_DSN");
   if (dsn === "") return false;
-  const release = `${app.getName()}@${app.getVersion()}`;
   const environment =
     setting("TOVRIN_SENTRY_ENV") || (app.isPackaged ? "production" : "development");
   try {
-    const { init } = await import("@sentry/electron/main");
+    // Not `import()`: the client has to be there before the shell is ready.
+    const { init, IPCMode }: typeof import("@sentry/electron/main") = createRequire(
+      import.meta.url,
+    )("@sentry/electron/main");
     init({
       dsn,
       environment,
-      release,
+      release: `${app.getName()}@${app.getVersion()}`,
       dataCollection: {
         userInfo: false,
         cookies: false,
@@ -42,6 +57,9 @@ export async function initMainSentry(): Promise<boolean> {
         urlQueryParams: false,
       },
       tracesSampleRate: 0,
+      integrations: (defaults) => defaults.filter(({ name }) => INTEGRATIONS.includes(name)),
+      // The other mode gives pages an address that their content policy does not hold for.
+      ipcMode: IPCMode.Classic,
       beforeBreadcrumb: () => null,
       beforeSend: (event) => scrubEvent(event) as typeof event | null,
       initialScope: {
@@ -55,7 +73,7 @@ export async function initMainSentry(): Promise<boolean> {
     });
     return true;
   } catch (error) {
-    console.warn("Sentry main initialization skipped:", (error as Error)?.message ?? error);
+    console.warn("Sentry main initialization skipped:", errorMessage(error));
     return false;
   }
 }
