@@ -48,6 +48,11 @@ it("restores the volume when recordings end while it is still being lowered", as
   await ducking.reset();
   await Promise.all(answers);
   expect(device.volume).toBe(0.65);
+
+  await ducking.acquire();
+  void ducking.reset();
+  await ducking.reset();
+  expect(device.volume).toBe(0.65);
 });
 
 it("gives back the lock of a failed attempt", async () => {

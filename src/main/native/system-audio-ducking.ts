@@ -121,9 +121,9 @@ export function createSystemAudioDuckingManager(
   }
 
   async function reset(): Promise<void> {
-    const releases: Promise<unknown>[] = [];
-    while (period) releases.push(release());
-    await Promise.all(releases);
+    while (period) void release();
+    // Also the change of an earlier release: at quit, the pages' end has already given up the locks.
+    await lastVolumeChange;
   }
 
   async function getPlaybackActivity(): Promise<PlaybackActivitySnapshot> {
