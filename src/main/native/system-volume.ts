@@ -51,6 +51,8 @@ const pactlVolume: SystemVolume = {
 
 async function runPactl(...args: string[]): Promise<string> {
   const { stdout } = await promisify(execFile)("pactl", args, {
+    // The tool speaks the user's language, "yes" included.
+    env: { ...process.env, LC_ALL: "C" },
     timeout: PACTL_TIMEOUT_MS,
     maxBuffer: PACTL_MAX_OUTPUT_BYTES,
     windowsHide: true,
