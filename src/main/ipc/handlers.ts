@@ -1,4 +1,3 @@
-import path from "node:path";
 import { app, ipcMain } from "electron";
 import { STARTUP_RENDERER_MILESTONES } from "../../shared/ipc/startup-milestones.ts";
 import * as auth from "../account/auth-handlers.ts";
@@ -19,6 +18,7 @@ import { systemAudioDucking } from "../native/system-audio-ducking.ts";
 import * as overlay from "../overlay/overlay-handlers.ts";
 import * as settings from "../settings/settings-handlers.ts";
 import * as voiceCapability from "../voice-capability/capability-handlers.ts";
+import { rendererDistDir } from "../windows/surface-recovery.ts";
 import {
   getEngineWindow,
   getMainWindow,
@@ -47,7 +47,7 @@ function createRegistry(): IpcRegistry {
     ipcMain,
     getRendererWindows,
     isPackaged: app.isPackaged,
-    rendererDistDir: path.join(app.getAppPath(), "renderer-dist"),
+    rendererDistDir: rendererDistDir(),
   });
 }
 

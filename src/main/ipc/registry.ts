@@ -39,7 +39,7 @@ export type RendererWindows =
 
 interface PageLocation {
   rendererOrigin?: string;
-  rendererDistDir?: string;
+  rendererDistDir: string;
   isPackaged?: boolean;
 }
 
@@ -109,11 +109,11 @@ function localPathOf(address: URL): string | null {
 /** The surface whose own page lies at this address; null for every other address. */
 export function getRendererSurfaceFromUrl(
   address: unknown,
-  options: PageLocation & { expectedSurface?: RendererSurface } = {},
+  options: PageLocation & { expectedSurface?: RendererSurface },
 ): RendererSurface | null {
   const {
     rendererOrigin = process.env[RENDERER_ORIGIN_VARIABLE] ?? "",
-    rendererDistDir = "renderer-dist",
+    rendererDistDir,
     isPackaged = false,
     expectedSurface,
   } = options;
