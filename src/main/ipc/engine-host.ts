@@ -35,6 +35,7 @@ export interface EngineHost {
 }
 
 const isLive = (window: Window): window is BrowserWindow => !!window && !window.isDestroyed();
+
 /** Carries commands from the views to the engine page, and the engine's state back to the views. */
 export function createEngineHost(options: EngineHostOptions): EngineHost {
   const { registry, getEngineWindow, getViewWindows, onEngineReady, onStatePatch } = options;

@@ -58,6 +58,7 @@ export interface AnalyticsClient {
 }
 
 const text = (value: unknown): string => (typeof value === "string" ? value : "");
+
 function readJson(file: string): unknown {
   try {
     return JSON.parse(fs.readFileSync(file, "utf8"));

@@ -12,7 +12,7 @@ const shell = vi.hoisted(() => ({
     getName: () => "Tovrin",
     getVersion: () => "1.2.3",
     getAppPath: () => "/app",
-    getPath: () => "",
+    getPath: (): string => "",
     isReady: () => false,
     whenReady: async () => {},
     on: () => {},

@@ -1,3 +1,4 @@
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import { getUserFacingError } from "../../shared/errors/user-facing-error.ts";
 import type { EngineStatePatch } from "../../shared/voice/engine-state.ts";
 import type {
@@ -171,7 +172,7 @@ export function createEngineAnalyticsObserver({
       if ("voiceSession" in patch) noteVoiceSession(patch.voiceSession);
       if ("meeting" in patch) noteMeeting(patch.meeting);
     } catch (error) {
-      console.warn("[analytics] engine observer failed:", (error as Error)?.message ?? error);
+      console.warn("[analytics] engine observer failed:", errorMessage(error));
     }
   }
 

@@ -1,3 +1,4 @@
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import type { AnalyticsClient } from "./analytics-client.ts";
 
@@ -80,6 +81,6 @@ export function trackSettingChanges(
       analytics.setPersonProperties({ desktop_engine: engineOf(next) });
     }
   } catch (error) {
-    console.warn("Setting analytics skipped:", (error as Error)?.message ?? error);
+    console.warn("Setting analytics skipped:", errorMessage(error));
   }
 }
