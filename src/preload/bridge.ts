@@ -1,10 +1,12 @@
 import { contextBridge, type IpcRendererEvent, ipcRenderer } from "electron";
 import { errorMessage } from "../shared/errors/error-message.ts";
 import { EVENT_MEMBERS, REQUEST_MEMBERS, SEND_MEMBERS } from "../shared/ipc/bridge-members.ts";
-import type { RendererHealthSnapshot } from "../shared/ipc/contract.ts";
+import type { MessageOf, RendererHealthSnapshot, RequestOf } from "../shared/ipc/contract.ts";
 import type { PageBridge } from "../shared/ipc/page-bridge.ts";
 import type { RendererSurface } from "../shared/ipc/surface-pages.ts";
 
+type Requests = typeof REQUEST_MEMBERS;
+type Sends = typeof SEND_MEMBERS;
 type Shape = (...args: unknown[]) => unknown[];
 
 const text = (value: unknown): string => (typeof value === "string" ? value : "");
@@ -41,56 +43,65 @@ const SHAPES: { readonly [Member in string]?: Shape } = {
   setNativeHotkeyLatchState: (mode, reason) => [{ mode: latchMode(mode), reason: text(reason) }],
 };
 
-const WITHOUT_PARAMETERS: ReadonlySet<string> = new Set([
-  "getConfig",
-  "getRuntimePolicy",
-  "authSignIn",
-  "authRefresh",
-  "accountGet",
-  "accountStatsGet",
-  "authRefreshPreflight",
-  "authSignOut",
-  "getAuthState",
-  "getVoiceCapability",
-  "resetAllSettings",
-  "getCleanupRules",
-  "getActiveWindowInfo",
-  "readClipboardText",
-  "getPlatformPermissions",
-  "acquireSystemAudioDucking",
-  "getSystemAudioPlaybackActivity",
-  "releaseSystemAudioDucking",
-  "resetSystemAudioDucking",
-  "clearHistory",
-  "overlayGetStyle",
-  "getOverlayTranscriptionImproveCapability",
-  "getEngineState",
-  "copilotPanelTabsLoad",
-  "stopCloudMeetingRealtime",
-  "cancelCloudMeetingRealtime",
-  "getLatestMeetingDraft",
-  "clearMeetingEntries",
-  "getMeetingDebugAudioEnabled",
-  "getLocalCleanupModelStatus",
-  "checkLocalCleanupModel",
-  "downloadLocalCleanupModel",
-  "removeLocalCleanupModel",
-  "getLocalMeetingModelStatus",
-  "downloadLocalMeetingModel",
-  "getAppUpdateState",
-  "checkForAppUpdate",
-  "installAppUpdate",
-  "openAppReleaseNotes",
-  "notifyMainRendererMounted",
-  "overlayDragStart",
-  "overlayDragEnd",
-  "overlayRendererReady",
-  "engineReady",
-  "panelSignalReady",
-  "copilotChatClosePanel",
-  "copilotChatMinimize",
-  "copilotChatMaximizeToggle",
-]);
+type BareRequest = {
+  [Member in keyof Requests]: RequestOf<Requests[Member]> extends [] ? Member : never;
+}[keyof Requests];
+type BareSend = {
+  [Member in keyof Sends]: MessageOf<Sends[Member]> extends [] ? Member : never;
+}[keyof Sends];
+
+/** Whatever a page passes to these, an event of a click for example, stays in the page. */
+const WITHOUT_PARAMETERS: Readonly<Record<BareRequest | BareSend, true>> = {
+  getConfig: true,
+
+  getRuntimePolicy: true,
+  authSignIn: true,
+  authRefresh: true,
+  accountGet: true,
+  accountStatsGet: true,
+  authRefreshPreflight: true,
+  authSignOut: true,
+  getAuthState: true,
+  getVoiceCapability: true,
+  resetAllSettings: true,
+  getCleanupRules: true,
+  getActiveWindowInfo: true,
+  readClipboardText: true,
+  getPlatformPermissions: true,
+  acquireSystemAudioDucking: true,
+  getSystemAudioPlaybackActivity: true,
+  releaseSystemAudioDucking: true,
+  resetSystemAudioDucking: true,
+  clearHistory: true,
+  overlayGetStyle: true,
+  getOverlayTranscriptionImproveCapability: true,
+  getEngineState: true,
+  copilotPanelTabsLoad: true,
+  stopCloudMeetingRealtime: true,
+  cancelCloudMeetingRealtime: true,
+  getLatestMeetingDraft: true,
+  clearMeetingEntries: true,
+  getMeetingDebugAudioEnabled: true,
+  getLocalCleanupModelStatus: true,
+  checkLocalCleanupModel: true,
+  downloadLocalCleanupModel: true,
+  removeLocalCleanupModel: true,
+  getLocalMeetingModelStatus: true,
+  downloadLocalMeetingModel: true,
+  getAppUpdateState: true,
+  checkForAppUpdate: true,
+  installAppUpdate: true,
+  openAppReleaseNotes: true,
+  notifyMainRendererMounted: true,
+  overlayDragStart: true,
+  overlayDragEnd: true,
+  overlayRendererReady: true,
+  engineReady: true,
+  panelSignalReady: true,
+  copilotChatClosePanel: true,
+  copilotChatMinimize: true,
+  copilotChatMaximizeToggle: true,
+};
 
 const emptyRecord = () => ({});
 const nothing = () => null;
@@ -120,7 +131,7 @@ function argumentsOf(member: string, given: unknown[]): unknown[] {
   const shape = SHAPES[member];
   if (shape) return shape(...given);
   // A parameter that the page leaves out still travels, so that the controller refuses the call.
-  return WITHOUT_PARAMETERS.has(member) ? [] : [given[0]];
+  return Object.hasOwn(WITHOUT_PARAMETERS, member) ? [] : [given[0]];
 }
 
 function membersFrom(
