@@ -1,30 +1,80 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { type DictationRun, startDictation } from "./harness/dictation.ts";
+import { WAV_HEADER_BYTES } from "../src/shared/audio/pcm-wav.ts";
+import type { HistoryListItem } from "../src/shared/history/history-records.ts";
+import { type DictationRun, signIn, startDictation } from "./harness/dictation.ts";
+import { dictate, readShownPhases, speakSentences } from "./harness/spoken-dictation.ts";
+import { waitFor } from "./harness/start-shell.ts";
 
 const SENTENCE = "the meeting starts at ten in the morning";
-const SPOKEN_MS = 2600;
 
+const recording = speakSentences([SENTENCE]);
+const folder = mkdtempSync(join(tmpdir(), "tovrin-spoken-"));
 let run: DictationRun;
 beforeAll(async () => {
-  run = await startDictation({ sentence: SENTENCE });
+  const microphone = join(folder, "microphone.wav");
+  writeFileSync(microphone, recording.wav);
+  run = await startDictation({ sentence: SENTENCE, microphone: `${microphone}%noloop` });
 });
-afterAll(() => run?.stop());
+afterAll(async () => {
+  await run?.stop();
+  rmSync(folder, { recursive: true });
+});
 
-interface HistoryEntry {
-  finalText: string;
-  status: string;
-  hasAudio: boolean;
+/** A voice session is prepared ahead, under the old rules: only a new sign-in drops it. */
+async function useTransport(transport: "realtime" | "batch"): Promise<void> {
+  const { cloud, tovrin } = run;
+  await tovrin.inPage("main", "api.authSignOut()");
+  cloud.script.transport = transport;
+  const sessions = cloud.received.sessions.length;
+  await signIn(tovrin);
+  await waitFor("a voice session", () => cloud.received.sessions.length > sessions);
 }
 
-it.each(["realtime", "batch"] as const)("writes what was said, over %s", async (transport) => {
-  run.cloud.script.transport = transport;
-  await run.desktop.clearText();
-  await run.hold(SPOKEN_MS);
-  const { text } = await run.waitForText();
-  expect(text.toLowerCase()).toContain("meeting starts at ten in the morning");
-  const { items } = await run.tovrin.inPage<{ items: HistoryEntry[] }>(
-    "main",
-    "api.listHistory({})",
-  );
-  expect(items[0]).toMatchObject({ finalText: text, status: "success", hasAudio: true });
+const readHistory = async () =>
+  (await run.tovrin.inPage<{ items: HistoryListItem[] }>("main", "api.listHistory({})")).items;
+
+const wordsOf = (text: string) => text.toLowerCase().split(/\W+/);
+
+it.each([
+  { road: "the realtime socket", transport: "realtime", offlineMs: 0 },
+  { road: "a socket that breaks in mid-sentence", transport: "realtime", offlineMs: 500 },
+  { road: "one upload", transport: "batch", offlineMs: 0 },
+] as const)("writes what was said, over $road", async ({ transport, offlineMs }) => {
+  const { cloud, desktop, tovrin } = run;
+  await useTransport(transport);
+  await desktop.clearText();
+  const entriesBefore = (await readHistory()).length;
+  const uploadsBefore = cloud.received.uploads.length;
+
+  await dictate(run, recording, () => offlineMs > 0 && cloud.dropSocketsFor(offlineMs));
+  await run.waitForText();
+  await waitFor("the pill to rest", async () => (await readShownPhases(run)).at(-1) === "idle");
+  const [entry, ...older] = await waitFor("the history entry", async () => {
+    const entries = await readHistory();
+    return entries.length > entriesBefore && entries;
+  });
+
+  const { text } = await desktop.readText();
+  const heard = wordsOf(text);
+  const missed = wordsOf(SENTENCE).filter((word) => !heard.includes(word));
+  expect(missed.length, text).toBeLessThanOrEqual(2);
+  expect(await tovrin.shell.clipboardText()).toBe(text);
+  expect(await readShownPhases(run)).toEqual(["starting", "recording", "processing", "idle"]);
+  expect(older).toHaveLength(entriesBefore);
+  // The whole field: a text that was pasted twice is not the text of the entry.
+  expect(entry).toMatchObject({ finalText: text, status: "success", hasAudio: true });
+
+  const uploads = cloud.received.uploads.slice(uploadsBefore);
+  if (transport === "batch") {
+    expect(uploads.map(({ mimeType }) => mimeType)).toEqual(["audio/ogg"]);
+    return;
+  }
+  const request = cloud.realtimeRequests().at(-1);
+  expect(uploads).toEqual([]);
+  expect(request?.connections).toBe(offlineMs > 0 ? 2 : 1);
+  const savedBytes = (entry?.audioSizeBytes ?? 0) - WAV_HEADER_BYTES;
+  expect(request?.receivedSamples).toBe(savedBytes / 2);
 });
