@@ -141,7 +141,24 @@ export function releaseQuickRecordingMicrophoneInternal({ force = false } = {}):
   return true;
 }
 
+/** Between recordings a microphone stays open only where the settings of this moment want it. */
+export function releaseMicrophoneAfterRecording(): void {
+  const held = state.mediaStream;
+  const isPerRecording = getQuickRecordingMicrophonePermissionMode() === "per_recording";
+  const isReusable =
+    hasReusableAudioTrack(held) && isOpenedFor(held, getQuickRecordingMicrophoneInputDeviceId());
+  if (!isPerRecording && isReusable) {
+    console.debug("[mic-lifecycle] Kept: continuous mode with reusable track");
+    return;
+  }
+  if (!releaseQuickRecordingMicrophoneInternal({ force: true })) return;
+  const reason = isPerRecording ? "per_recording mode" : "track not reusable";
+  console.debug(`[mic-lifecycle] Released: ${reason}`);
+}
+
 export function releaseIdleQuickRecordingMicrophone(): boolean {
+  // One that is just being opened for later was asked for under the old settings.
+  wakeMicrophonePrewarmSequence += 1;
   return releaseQuickRecordingMicrophoneInternal();
 }
 

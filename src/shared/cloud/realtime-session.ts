@@ -83,6 +83,7 @@ export function createRealtimeSession(
   const metrics = createRealtimeMetrics();
 
   let task = initialTask;
+  let acceptedTask = initialTask;
   let connection: Connection | null = null;
   let receivedSamples = 0;
   let failedAttempts = 0;
@@ -183,6 +184,7 @@ export function createRealtimeSession(
       task,
       firstSample: opened.nextSample,
     });
+    acceptedTask = task;
     flush();
   }
 
@@ -247,8 +249,15 @@ export function createRealtimeSession(
     answer.resolve(result);
   }
 
+  /** The next connection names the task anew, and nobody refuses it then. */
+  function settleTaskChanges(): void {
+    for (const settle of taskChanges.values()) settle(true);
+    taskChanges.clear();
+  }
+
   function handleLoss(closeCode: number): void {
     connection = null;
+    settleTaskChanges();
     lastCloseCode = closeCode;
     disconnectedAtMs ??= Date.now();
     if (giveUpWhenHopeless()) return;
@@ -316,8 +325,7 @@ export function createRealtimeSession(
       bridge().realtimeSocketClose({ socketId: connection.socketId, code: closeCode });
     }
     connection = null;
-    for (const settle of taskChanges.values()) settle(true);
-    taskChanges.clear();
+    settleTaskChanges();
   }
 
   begin();
@@ -329,9 +337,8 @@ export function createRealtimeSession(
       if (!isOver) flush();
     },
     async changeTask(next) {
-      const previous = task;
       task = next;
-      if (isOver || !connection || connection.authenticatedAtMs === null) return true;
+      if (isOver || !connection || connection.openedAtMs === null) return true;
       changeCount += 1;
       const changeId = changeCount;
       const settled = Promise.withResolvers<boolean>();
@@ -339,7 +346,8 @@ export function createRealtimeSession(
       sendFrame(connection, { type: "task.change", changeId, task: next });
       const accepted = await settled.promise;
       taskChanges.delete(changeId);
-      if (!accepted && task === next) task = previous;
+      if (accepted) acceptedTask = next;
+      else if (task === next) task = acceptedTask;
       return accepted;
     },
     stop({ context, openChat = false }) {

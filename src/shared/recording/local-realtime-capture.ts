@@ -174,18 +174,19 @@ export function createLocalRealtimeCapture({
     record("local_asr_session_start", startedAtMs);
   }
 
-  async function openRecorder(session: string): Promise<void> {
+  async function openRecorder(): Promise<void> {
     const startedAtMs = Date.now();
-    const created = await createRealtimePcmRecorder(state.mediaStream, {
+    const creation = createRealtimePcmRecorder(state.mediaStream, {
       chunkDurationMs: getLocalRealtimePcmChunkDurationMs(),
       onChunk: sendChunk,
     });
-    if (sessionId !== session) {
-      await created.dispose();
-      throw createRecordingStartCanceledError();
+    try {
+      recorder = await untilAborted(creation, signal);
+      await untilAborted(recorder.start(), signal);
+    } catch (failure) {
+      creation.then((created) => created.dispose()).catch(() => {});
+      throw failure;
     }
-    recorder = created;
-    await created.start();
     record("recorder_setup", startedAtMs);
   }
 
@@ -209,7 +210,7 @@ export function createLocalRealtimeCapture({
       sessionId = session;
       unsubscribe = bridge().onLocalRealtimeAsrEvent(handleEvent);
       await openSession(session);
-      await openRecorder(session);
+      await openRecorder();
     },
 
     async stop() {

@@ -1,4 +1,7 @@
-import { releaseQuickRecordingMicrophoneInternal } from "../audio/microphone.ts";
+import {
+  releaseMicrophoneAfterRecording,
+  releaseQuickRecordingMicrophoneInternal,
+} from "../audio/microphone.ts";
 import { notifyCopilotPanelRecordingDone } from "../voice/absent-features.ts";
 import { playSound } from "../voice/cues.ts";
 import { setError, setStatus } from "../voice/dictation-panel.ts";
@@ -58,6 +61,8 @@ export function releaseRecording(recording: VoiceRecording): void {
   stopOverlayWaveformLevelMonitor();
   clearMutableRecordingCaptureState();
   if (state.mediaRecorder === recording.recorder) state.mediaRecorder = null;
+  // The settings may have changed since the recording stopped.
+  releaseMicrophoneAfterRecording();
   recordingLifecycle.abort();
   recordingLifecycle.release();
   clearActiveRecordingSessionState();

@@ -1,8 +1,4 @@
-import {
-  getQuickRecordingMicrophonePermissionMode,
-  hasReusableAudioTrack,
-  releaseQuickRecordingMicrophoneInternal,
-} from "../audio/microphone.ts";
+import { releaseMicrophoneAfterRecording } from "../audio/microphone.ts";
 import { maybeShowAccountLimitToast } from "../cloud/account-refresh.ts";
 import {
   getExecutionModeForRequestMode,
@@ -106,17 +102,6 @@ async function receiveCloudSession(stopped: StoppedRecording): Promise<void> {
   } catch (failure) {
     throw new Error(`Cloud recording session failed to start: ${errorMessage(failure)}`);
   }
-}
-
-function releaseMicrophoneAfterStop(): void {
-  const isPerRecording = getQuickRecordingMicrophonePermissionMode() === "per_recording";
-  if (!isPerRecording && hasReusableAudioTrack(state.mediaStream)) {
-    console.debug("[mic-lifecycle] Kept: continuous mode with reusable track");
-    return;
-  }
-  releaseQuickRecordingMicrophoneInternal({ force: true });
-  const reason = isPerRecording ? "per_recording mode" : "track not reusable";
-  console.debug(`[mic-lifecycle] Released: ${reason}`);
 }
 
 export function heardNobody({ speechMonitor }: VoiceRecording): boolean {
@@ -398,7 +383,7 @@ export async function endRecording(
   state.pendingStopTriggerContext = null;
   state.pendingStopRequestedAtMs = null;
   void recordingAudioDucking.release();
-  releaseMicrophoneAfterStop();
+  releaseMicrophoneAfterRecording();
 
   // Recognised words count as voice, however softly they were spoken.
   const hasOutcome = Boolean(speech.failure || speech.text);
