@@ -24,6 +24,7 @@ import { ShellFrame } from "./web-frame.ts";
 import { createWire } from "./wire.ts";
 
 const PROBE_INTERVAL_MS = 5000;
+const CRASH_TIMEOUT_MS = 500;
 const BRIDGE_WORLD = "shell-bridge";
 const ANNOUNCE = "__shellAnnounce";
 
@@ -121,7 +122,7 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
   readonly id = ++lastId;
   readonly mainFrame = new ShellFrame(null);
   readonly session = session.defaultSession;
-  readonly ready: Promise<void>;
+  ready: Promise<void>;
   readonly preferences: Electron.WebPreferences;
 
   #send: Chromium["send"] = () => Promise.reject(new Error("The page has not been opened yet."));
@@ -129,6 +130,7 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
   readonly #frames = new Map<string, ShellFrame>();
   readonly #worlds = new Map<number, string>();
   #targetId = "";
+  #closeTab = (): void => {};
   #destroyed = false;
   #crashed = false;
   #loading = false;
@@ -154,12 +156,12 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
     this.preferences = preferences;
     this.#view = view;
     live.set(this.id, this);
-    this.ready = this.#open();
+    this.ready = this.#openTab();
     // A page that cannot be opened fails its first load; without one there is nobody to tell.
     this.ready.catch(() => {});
   }
 
-  async #open(): Promise<void> {
+  async #openTab(): Promise<void> {
     const { chromium, pageSocket } = await browserSession();
     const { targetId } = await chromium.send<{ targetId: string }>("Target.createTarget", {
       url: "about:blank",
@@ -211,14 +213,14 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
     if (result.value !== "complete") await opened.promise;
     chromium.listen(sessionId, ({ method, params }) => this.#onBrowserEvent[method]?.(params));
     this.#probe = setInterval(() => void this.#checkResponsive(), PROBE_INTERVAL_MS).unref();
-    this.once("destroyed", () => {
+    this.#closeTab = () => {
       clearInterval(this.#probe);
       byTarget.delete(targetId);
       chromium.forget(sessionId);
       pageSocket.dismiss(this.#token);
       chromium.send("Target.closeTarget", { targetId }).catch(() => {});
-    });
-    if (this.#destroyed) this.emit("destroyed");
+    };
+    if (this.#destroyed) this.#closeTab();
   }
 
   async #installBridge(address: string): Promise<void> {
@@ -602,6 +604,14 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
   }
 
   forcefullyCrashRenderer(): void {
+    // A page that hangs while it is navigated takes no more orders: its whole tab has to go.
+    const late = setTimeout(() => {
+      this.#closeTab();
+      this.ready = this.#openTab();
+      this.ready.catch(() => {});
+      this.#onCrash("crashed", 0);
+    }, CRASH_TIMEOUT_MS).unref();
+    this.once("render-process-gone", () => clearTimeout(late));
     this.#send("Page.crash").catch(() => {});
   }
 
@@ -695,6 +705,7 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
       frame.detached = true;
       frame.forgetDocument();
     }
+    this.#closeTab();
     this.emit("destroyed");
   }
 }

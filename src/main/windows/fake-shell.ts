@@ -44,6 +44,7 @@ export class FakePage extends EventEmitter {
   isDestroyed = () => false;
   setWindowOpenHandler() {}
   stop() {}
+  forcefullyCrashRenderer() {}
   focus() {}
 }
 

@@ -121,6 +121,8 @@ async function attemptReload(window: BrowserWindow, label: RendererSurface): Pro
         attempt.abort();
         loadSurfacePage.cancel(window);
         window.webContents.stop();
+        // A hung page takes no new document however often it is asked: its process has to go first.
+        window.webContents.forcefullyCrashRenderer();
       },
     });
     return true;
