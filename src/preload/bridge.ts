@@ -53,7 +53,6 @@ type BareSend = {
 /** Whatever a page passes to these, an event of a click for example, stays in the page. */
 const WITHOUT_PARAMETERS: Readonly<Record<BareRequest | BareSend, true>> = {
   getConfig: true,
-
   getRuntimePolicy: true,
   authSignIn: true,
   authRefresh: true,
