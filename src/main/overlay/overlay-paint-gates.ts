@@ -6,6 +6,7 @@ import {
   getPaintProgress,
   logOverlayDiagnostic,
 } from "./overlay-diagnostics.ts";
+import { emitOverlayState } from "./overlay-emit.ts";
 import { OVERLAY_LIFECYCLE_TIMING } from "./overlay-lifecycle-timing.ts";
 import type { OverlayPaintResult } from "./overlay-presentation.ts";
 import { getOverlayWindow, overlayState } from "./overlay-state.ts";
@@ -58,7 +59,7 @@ function showOverlayWindowIfReady(): void {
   bringOverlayToFront();
 }
 
-function giveUpShowing(): void {
+async function giveUpShowing(): Promise<void> {
   showTimer = null;
   const { pendingShowSequence, lastPaintedSequence } = presentation.snapshot("overlay");
   if (pendingShowSequence === 0) return;
@@ -69,7 +70,11 @@ function giveUpShowing(): void {
     window: getOverlayWindowSnapshot(),
   });
   clearOverlayPendingShowState();
-  void getRendererSupervisor("overlay").recover("show-paint-timeout", { forceReload: true });
+  const supervisor = getRendererSupervisor("overlay");
+  const result = await supervisor.recover("show-paint-timeout", { forceReload: true });
+  // A recovery that was under way may have loaded the page before this wait ended; then nobody else
+  // asks for the window again.
+  if (result !== null) emitOverlayState();
 }
 
 /** Hides the window once the payload has been painted; every later request starts the wait anew. */
