@@ -1,3 +1,5 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type ShellRun, startShell, waitFor } from "./harness/start-shell.ts";
@@ -175,6 +177,20 @@ test("a second start hands over to the first and ends", async () => {
   expect(await second.exited).toBe(0);
   expect(second.lines.some((line) => line.includes("no-lock"))).toBe(true);
   expect(await waitForEvent("second-instance")).toMatchObject({ last: "--from-second" });
+});
+
+test("what a page stores outlives the application", async () => {
+  const home = mkdtempSync(join(tmpdir(), "tovrin-test-"));
+  const starts = [`localStorage.setItem("seen", "yes")`, `localStorage.getItem("seen")`];
+  const answers: unknown[] = [];
+  for (const code of starts) {
+    const started = startShell(FIXTURE, { home });
+    await started.waitForLine('"loaded","name":"one"');
+    answers.push(await started.shell.evaluate(1, code));
+    await started.stop();
+  }
+  rmSync(home, { recursive: true, force: true });
+  expect(answers[1]).toBe("yes");
 });
 
 test("quitting closes every window before the application goes", async () => {

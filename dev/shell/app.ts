@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events";
 import { mkdirSync, readFileSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
-import { prepareBrowser, stopBrowser } from "./browser-session.ts";
+import { prepareBrowser } from "./browser-session.ts";
 import { type InstanceLock, takeInstanceLock } from "./instance-lock.ts";
 import { shellEvent } from "./shell-event.ts";
 
@@ -216,7 +216,7 @@ class ShellApp extends EventEmitter {
     for (const window of [...this.windows]) window.destroy();
     this.emit("quit", shellEvent({}), exitCode);
     this.releaseSingleInstanceLock();
-    void stopBrowser().finally(() => process.exit(exitCode));
+    process.exit(exitCode);
   }
 }
 

@@ -22,15 +22,9 @@ export function prepareBrowser(describe: () => { profileFolder: string; flags: s
       startChromium(profileFolder, flags),
       openPageSocket(),
     ]);
-    process.once("exit", chromium.kill);
+    // Whichever way this process ends, the browser goes first; after a SIGKILL, it ends with its pipe.
+    process.once("exit", chromium.close);
     await chromium.send("Target.setDiscoverTargets", { discover: true });
     return { chromium, pageSocket };
   };
-}
-
-export async function stopBrowser(): Promise<void> {
-  startNow = undefined;
-  const session = await running?.catch(() => undefined);
-  session?.pageSocket.close();
-  await session?.chromium.stop();
 }

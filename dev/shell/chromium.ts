@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync, mkdirSync, readFileSync, readlinkSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, readlinkSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 
@@ -15,12 +15,12 @@ export interface Chromium {
   /** Events of one page's session, or of the browser itself under the empty name. */
   listen(sessionId: string, listener: Listener): void;
   forget(sessionId: string): void;
-  stop(): Promise<void>;
-  /** Ends the browser before the next line runs, for exits that wait for nobody. */
-  kill(): void;
+  /** Ends the browser, its profile saved, before the next line runs. */
+  close(): void;
 }
 
-const STOP_TIMEOUT_MS = 2000;
+const CLOSE_TIMEOUT_MS = 2000;
+const CLOSE_POLL_MS = 10;
 const PROFILE_RELEASE_TIMEOUT_MS = 3000;
 
 const FLAGS = [
@@ -62,6 +62,27 @@ export function findChromium(): string {
   return found;
 }
 
+function pause(milliseconds: number): void {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, milliseconds);
+}
+
+/**
+ * The browser's helpers outlive it for a moment, and one of them still writes what pages stored.
+ * An ended child stays listed as a zombie until this process gets round to it.
+ */
+function isGroupRunning(group: number): boolean {
+  return readdirSync("/proc").some((name) => {
+    if (!/^\d+$/.test(name)) return false;
+    try {
+      const stat = readFileSync(`/proc/${name}/stat`, "utf8");
+      const [state, , itsGroup] = stat.slice(stat.lastIndexOf(")") + 2).split(" ", 3);
+      return Number(itsGroup) === group && state !== "Z";
+    } catch {
+      return false;
+    }
+  });
+}
+
 /** A browser that is still closing would take the new start for its own and end it. */
 async function waitForProfile(profileFolder: string): Promise<void> {
   const deadline = Date.now() + PROFILE_RELEASE_TIMEOUT_MS;
@@ -98,7 +119,6 @@ export async function startChromium(
     // Its own process group: Ctrl+C is for the application, which then closes the browser.
     { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"], detached: true },
   );
-  const ended = new Promise<void>((resolve) => child.once("exit", () => resolve()));
   const [, , , input, output] = child.stdio as unknown as [null, null, null, Writable, Readable];
 
   const waiting = new Map<number, PromiseWithResolvers<never> & { method: string }>();
@@ -142,15 +162,6 @@ export async function startChromium(
   input.on("error", close);
   output.on("error", close);
 
-  const kill = (): void => {
-    if (!child.pid || child.exitCode !== null || child.signalCode !== null) return;
-    try {
-      process.kill(-child.pid, "SIGKILL");
-    } catch {
-      // Already gone.
-    }
-  };
-
   return {
     send(method, params = {}, sessionId) {
       const request = { ...Promise.withResolvers<never>(), method };
@@ -165,13 +176,16 @@ export async function startChromium(
     },
     listen: (sessionId, listener) => void listeners.set(sessionId, listener),
     forget: (sessionId) => void listeners.delete(sessionId),
-    async stop() {
-      // The browser closes itself, its profile saved, when the pipe ends.
-      input.end();
-      const timer = setTimeout(kill, STOP_TIMEOUT_MS);
-      await ended;
-      clearTimeout(timer);
+    close() {
+      if (!child.pid || child.exitCode !== null || child.signalCode !== null) return;
+      process.kill(child.pid, "SIGTERM");
+      const deadline = Date.now() + CLOSE_TIMEOUT_MS;
+      while (isGroupRunning(child.pid) && Date.now() < deadline) pause(CLOSE_POLL_MS);
+      try {
+        process.kill(-child.pid, "SIGKILL");
+      } catch {
+        // The whole group has gone by itself.
+      }
     },
-    kill,
   };
 }

@@ -22,16 +22,30 @@ export class ClipboardItem {
   }
 }
 
+function startOwner(selection: string) {
+  const owner = spawn("xclip", ["-selection", selection, "-i", "-quiet"], {
+    stdio: ["pipe", "ignore", "pipe"],
+  });
+  owner.on("error", () => {});
+  owner.stdin.on("error", () => {});
+  return owner;
+}
+
 /** The display's clipboard holds text; whatever else was written with it is kept here. */
 class ShellClipboard {
   readonly #selection: "clipboard" | "primary";
   #content: Content = new Map();
   /** The process that offers our text to other programs, for as long as nobody else writes. */
-  #owner: ReturnType<typeof spawn> | null = null;
+  #owner: ReturnType<typeof startOwner> | null = null;
+  /** Waits for the next text: the real shell writes within a millisecond, and a start takes many. */
+  #nextOwner: ReturnType<typeof startOwner> | null = null;
 
   constructor(selection: "clipboard" | "primary") {
     this.#selection = selection;
-    process.once("exit", () => this.#owner?.kill());
+    process.once("exit", () => {
+      this.#owner?.kill();
+      this.#nextOwner?.kill();
+    });
   }
 
   async #readDisplay(): Promise<string | null> {
@@ -45,9 +59,8 @@ class ShellClipboard {
 
   async #writeDisplay(text: string): Promise<void> {
     if (!process.env.DISPLAY) return;
-    const owner = spawn("xclip", ["-selection", this.#selection, "-i", "-quiet"], {
-      stdio: ["pipe", "ignore", "pipe"],
-    });
+    const owner = this.#nextOwner ?? startOwner(this.#selection);
+    this.#nextOwner = null;
     this.#owner = owner;
     owner.once("exit", () => {
       if (this.#owner === owner) this.#owner = null;
@@ -58,9 +71,9 @@ class ShellClipboard {
       owner.once("exit", () => resolve());
       owner.stderr.once("data", () => resolve());
     });
-    owner.stdin.on("error", () => {});
     owner.stdin.end(text);
     await taken;
+    this.#nextOwner ??= startOwner(this.#selection);
   }
 
   async #current(): Promise<Content> {

@@ -6,7 +6,6 @@ export interface PageSocket {
   /** The address that one page's bridge connects to; the token in it is known to no one else. */
   admit(token: string, onConnection: (connection: string, socket: WebSocket) => void): string;
   dismiss(token: string): void;
-  close(): void;
 }
 
 /** The road between pages and controller: a socket on the loopback address. */
@@ -32,9 +31,5 @@ export async function openPageSocket(): Promise<PageSocket> {
       return `ws://127.0.0.1:${port}/${token}`;
     },
     dismiss: (token) => void admitted.delete(token),
-    close() {
-      for (const socket of sockets.clients) socket.terminate();
-      http.close();
-    },
   };
 }

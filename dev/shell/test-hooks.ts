@@ -52,7 +52,8 @@ const hooks = {
   notifications: () => Notification.shown.map(({ title, body }) => ({ title, body })),
   openedAddresses: () => openedAddresses,
   clipboardText: () => electron.clipboard.readText(),
-  quit: () => app.quit(),
+  // The answer must leave before the application does.
+  quit: () => void setTimeout(() => app.quit(), 10),
 };
 
 export type TestHooks = typeof hooks;
