@@ -37,7 +37,7 @@ export function sendHotkeyTrigger(
   payload: HotkeyTriggerPayload,
 ): boolean {
   const engineWindow = (getEngineWindow ?? hooks.getEngineWindow)?.() ?? null;
-  if (areBothReady() && canReceive(engineWindow) && hooks.registry) {
+  if (isReadyFor(payload) && canReceive(engineWindow) && hooks.registry) {
     hooks.registry.send(engineWindow, eventName, payload);
     return true;
   }
@@ -93,6 +93,12 @@ export function registerHotkeyLatchStateReset(options: {
 
 function areBothReady(): boolean {
   return engineReady && overlayRendererReady;
+}
+
+/** Nothing starts without the overlay; but a recording must end while the overlay's page reloads. */
+function isReadyFor({ phase, gesture }: HotkeyTriggerPayload): boolean {
+  const endsRecording = phase === "up" || gesture.startsWith("stop-latched-");
+  return endsRecording ? engineReady : areBothReady();
 }
 
 function canReceive(window: BrowserWindow | null): boolean {
