@@ -23,6 +23,7 @@ import {
   enterRecording,
   enterStart,
   playStartCue,
+  quietOthersAfter,
   startListening,
   takeMicrophone,
   toStartFailure,
@@ -147,7 +148,7 @@ export async function startServerSelectedCloudRecordingSession(
   const { recording } = cloud;
   installSession(cloud);
   enterStart(recording);
-  playStartCue();
+  const cue = playStartCue();
   try {
     await startCapture(cloud);
   } catch (failure) {
@@ -155,6 +156,7 @@ export async function startServerSelectedCloudRecordingSession(
     throw toStartFailure(recording, failure);
   }
   enterRecording();
+  quietOthersAfter(cue);
   startListening(recording, { needsSignIn: true });
 }
 
@@ -182,7 +184,8 @@ async function finishCloudRecording(cloud: CloudRecording): Promise<void> {
     transport.requestAnswer({ openChat: state.pendingStopIntent === "open_chat" });
   }
   recording.audioChunks.push(capture.toWav());
-  const heard = { text: transport.text, finalizationMs: null, failure: null };
+  // A request that the service refused has failed, however short it was cut by that.
+  const heard = { text: transport.text, finalizationMs: null, failure: transport.failure };
   await endRecording(recording, stopRequestedAtMs, heard, (stopped) => process(cloud, stopped));
 }
 

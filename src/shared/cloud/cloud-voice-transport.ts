@@ -132,7 +132,7 @@ export function createCloudVoiceTransport(
       return answer ? noteAnswer(await answer) : null;
     },
     async recoverAnswer() {
-      if (!realtime) throw new Error("There is no live request.");
+      if (!realtime || isCanceled) throw new Error("There is no live request.");
       return noteAnswer(await realtime.recoverAnswer());
     },
     noteCaptureStopped() {

@@ -10,7 +10,10 @@ import {
   logVoiceSessionLatencyDiagnostic,
 } from "../voice/diagnostics.ts";
 import { setError, setLastTranscriptionText } from "../voice/dictation-panel.ts";
-import { getFriendlyRecordingFailureMessage } from "../voice/failure-messages.ts";
+import {
+  getFriendlyRecordingFailureMessage,
+  isNoVoiceFailureMessage,
+} from "../voice/failure-messages.ts";
 import {
   completeVoiceSessionFromResult,
   persistVoiceSessionHistoryEntryInBackground,
@@ -168,6 +171,23 @@ export async function deliverResult(stopped: StoppedRecording): Promise<void> {
   }
 }
 
+/** Its audio is in the history by the time the user asks for another try. */
+function explainCloudFailure({ mode, requestId, result }: StoppedRecording, failure: unknown) {
+  const modeLabel = isCopilotTask(mode) ? "Copilot" : "Dictation";
+  const dedupeKey = "recording:processing_error";
+  if (isNoVoiceFailureMessage(result.errorMessage)) {
+    const message = result.errorMessage;
+    showRuntimeToast({ title: "Recording canceled", message, variant: "info", dedupeKey });
+  } else if (!maybeShowAccountLimitToast(failure, { modeLabel })) {
+    showRuntimeFailureToast(failure, {
+      title: `${modeLabel} failed`,
+      dedupeKey,
+      cooldownMs: 0,
+      requestId,
+    });
+  }
+}
+
 export function handleProcessingFailure(stopped: StoppedRecording, failure: unknown): void {
   const { recording, result } = stopped;
   const { traceDetails } = Object(failure) as { traceDetails?: unknown };
@@ -175,9 +195,9 @@ export function handleProcessingFailure(stopped: StoppedRecording, failure: unkn
   result.errorMessage = getFriendlyRecordingFailureMessage(failure);
   result.status = "error";
   setError(result.errorMessage);
-  const modeLabel = isCopilotTask(stopped.mode) ? "Copilot" : "Dictation";
-  if (!recording.cloud || !maybeShowAccountLimitToast(failure, { modeLabel })) {
-    showRuntimeFailureToast(recording.cloud ? failure : result.errorMessage, {
+  if (recording.cloud) explainCloudFailure(stopped, failure);
+  else {
+    showRuntimeFailureToast(result.errorMessage, {
       title: "Recording failed",
       dedupeKey: "recording:processing_error",
     });

@@ -29,6 +29,7 @@ import {
   enterStart,
   messageOf,
   playStartCue,
+  quietOthersAfter,
   showRecording,
   showStarting,
   startListening,
@@ -212,5 +213,5 @@ export async function startRecording(options: RecordingStartOptions = {}): Promi
   enterRecording();
   if (plan.needsCloudSession) prepareCloudSession(recording);
   startListening(recording, { needsSignIn: plan.needsCloudSession });
-  playStartCue();
+  quietOthersAfter(playStartCue());
 }

@@ -266,14 +266,19 @@ export function reportUnfinishedCleanup({ result }: StoppedRecording): void {
   });
 }
 
-/** Fixes the task, which the user could change up to now, and tells everyone that work begins. */
-export function enterProcessing(stopped: StoppedRecording): VoiceSessionTask {
-  const { recording } = stopped;
+/** The user could change the task up to now. */
+function fixTask(stopped: StoppedRecording): VoiceSessionTask {
   const { activeRecordingMode, currentMode } = state;
-  const { modeAtStart } = recording;
+  const { modeAtStart } = stopped.recording;
   const mode = resolveRecordingModeAtStop({ activeRecordingMode, currentMode, modeAtStart });
   stopped.mode = mode;
   stopped.result.executionModeUsed = getExecutionModeForRequestMode(mode);
+  return mode;
+}
+
+export function enterProcessing(stopped: StoppedRecording): VoiceSessionTask {
+  const { recording } = stopped;
+  const mode = fixTask(stopped);
   showProcessing(mode, isCopilotTask(mode) ? "Processing..." : "Transcribing...");
   appendTraceDetailTiming(
     recording.stageTimings,
@@ -332,6 +337,8 @@ async function processAndDeliver(
   process: Process,
 ): Promise<void> {
   let { failure } = speech;
+  // A request that fails before its task matters is tried again under the one it had in the end.
+  fixTask(stopped);
   try {
     if (!failure) await process(stopped);
   } catch (error) {

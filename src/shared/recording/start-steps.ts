@@ -78,10 +78,18 @@ export function startListening(
   }
 }
 
-export function playStartCue(): void {
-  playCueAndDuckOthers().catch((failure) =>
-    console.debug("System audio ducking setup failed (non-critical):", messageOf(failure)),
-  );
+export async function playStartCue(): Promise<void> {
+  if (state.config?.app.audioCues.start === false) return;
+  await playSoundAndWait(START_SOUND_SRC, { maxWaitMs: START_CUE_WAIT_MS });
+}
+
+/** Once the recording runs. The cue comes first, so that it is not taken for another's sound. */
+export function quietOthersAfter(cue: Promise<void>): void {
+  cue
+    .then(duckOthers)
+    .catch((failure) =>
+      console.debug("System audio ducking setup failed (non-critical):", messageOf(failure)),
+    );
 }
 
 export function showStarting(): void {
@@ -191,11 +199,7 @@ function captureCopilotContext(recording: VoiceRecording): void {
     .catch((failure) => console.warn("Copilot prefetch app badge failed:", messageOf(failure)));
 }
 
-/** The cue comes first, so that it is not taken for another application's sound. */
-async function playCueAndDuckOthers(): Promise<void> {
-  if (state.config?.app.audioCues.start !== false) {
-    await playSoundAndWait(START_SOUND_SRC, { maxWaitMs: START_CUE_WAIT_MS });
-  }
+async function duckOthers(): Promise<void> {
   if (!state.isRecording) return;
   const { platform, supported, active } = await recordingAudioDucking.getPlaybackActivity();
   const isWanted = platform === "win32" ? supported && active : recordingAudioDucking.shouldMute();
