@@ -1,3 +1,4 @@
+import "./mode-switcher.css";
 import { Bot, Mic } from "lucide-react";
 
 export interface OverlayModeSwitcherProps {

@@ -46,8 +46,6 @@ export function OverlayRoot({ page }: { page: OverlayPage }) {
   const { gestures } = page;
   return (
     <div className="overlay-stage">
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: decides here what a pointer event on one of the controls inside means */}
-      {/* biome-ignore lint/a11y/useKeyWithClickEvents: keys on the controls inside arrive as clicks */}
       <div
         className="overlay-root"
         data-active={drawn.active}

@@ -1,3 +1,4 @@
+import "./pill.css";
 import { Camera, MessageSquare, Sparkles, X } from "lucide-react";
 import type { ComponentProps, KeyboardEvent, RefCallback } from "react";
 import type { OverlayAppBadge } from "../../src/shared/overlay/overlay-session.ts";
@@ -41,7 +42,7 @@ function IdleRail({ dictationShortcut, isExpanded, isHintShown, onEnter, onLeave
         <StaticLogoMark stroke="currentColor" />
       </button>
       {isHintShown && (
-        <div className="overlay-idle-hint" role="status">
+        <div className="overlay-badge-line overlay-idle-hint" role="status">
           Click to dictate · Right-click for options
         </div>
       )}
@@ -64,7 +65,7 @@ function AppBadge({ badge }: { badge: OverlayAppBadge }) {
       ) : badge.loading ? (
         <span className="overlay-app-spinner" />
       ) : (
-        badge.letter
+        <span className="overlay-app-letter">{badge.letter}</span>
       )}
     </div>
   );
@@ -108,7 +109,7 @@ function Waveform({ view, waveCanvasRef }: WaveformProps) {
     >
       <canvas ref={waveCanvasRef} className="overlay-wave-bars" />
       {!isRecording && <span className="overlay-status">{status}</span>}
-      {opensChat && <MessageSquare className="overlay-chat-cue" aria-hidden />}
+      {opensChat && <MessageSquare aria-hidden />}
     </div>
   );
 }
@@ -219,7 +220,11 @@ export function OverlayPillView({
         />
       </div>
       {optionFlash && (
-        <div key={optionFlash.counter} className="overlay-option-flash" role="status">
+        <div
+          key={optionFlash.counter}
+          className="overlay-badge-line overlay-option-flash"
+          role="status"
+        >
           {optionFlash.label}&nbsp;<b>{optionFlash.status}</b>
         </div>
       )}

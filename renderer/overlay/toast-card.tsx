@@ -1,3 +1,4 @@
+import "./toast-card.css";
 import { ChevronRight, CircleAlert, CircleCheck, Copy, Info, TriangleAlert, X } from "lucide-react";
 import { type KeyboardEvent, useEffect, useRef } from "react";
 import type { OverlayToastTiming } from "../../src/shared/overlay/overlay-payload.ts";
@@ -73,7 +74,7 @@ export function OverlayToastCard({ toast }: { toast: OverlayToastView }) {
           </span>
         )}
         {action && (
-          <Button className="overlay-toast-action" data-overlay-action="toast_click">
+          <Button className="overlay-toast-button" data-overlay-action="toast_click">
             {action.label}
           </Button>
         )}

@@ -1,0 +1,332 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import type { OverlayPayload, OverlayPreviewState } from "../src/shared/overlay/overlay-payload.ts";
+import type { IndicatorOverlayDetails } from "../src/shared/overlay/overlay-session.ts";
+import type { OverlayToast } from "../src/shared/overlay/overlay-toast.ts";
+import { type OverlayWindow, startOverlayPages } from "./overlay-page-harness.ts";
+
+const PICTURES = join(import.meta.dirname, "../test-results/overlay-pages");
+const PILL_WINDOW = { width: 194, height: 47 };
+const PREVIEW_WINDOW = { width: 312, height: 57 };
+
+let pages: Awaited<ReturnType<typeof startOverlayPages>>;
+let sequence = 0;
+
+beforeAll(async () => {
+  pages = await startOverlayPages();
+});
+afterAll(() => pages?.close());
+
+const openPill = () => pages.open("overlay", { viewport: PILL_WINDOW });
+
+function indicator(
+  phase: "starting" | "recording" | "processing",
+  mode: "transcription" | "copilot" | "meeting",
+  overlay: IndicatorOverlayDetails = {},
+): OverlayPayload {
+  sequence += 1;
+  return { generation: 1, sequence, phase, mode, text: "", overlay };
+}
+
+function idle(idleHovered = false): OverlayPayload {
+  sequence += 1;
+  const overlay = { idleHovered, dictationShortcut: "Ctrl+Meta" };
+  return { generation: 1, sequence, phase: "idle", mode: "none", text: "", overlay };
+}
+
+function hidden(): OverlayPayload {
+  sequence += 1;
+  return { generation: 1, sequence, phase: "hidden", mode: "none", text: "", overlay: null };
+}
+
+function toast(fields: Partial<OverlayToast>): OverlayPayload {
+  sequence += 1;
+  const durationMs = 4000;
+  const shown: OverlayToast = {
+    title: "Transcription failed",
+    message: "",
+    variant: "info",
+    durationMs,
+    destination: null,
+    action: null,
+    diagnosticText: "",
+    ...fields,
+  };
+  const timing = { durationMs, remainingMs: 3000, paused: true, updatedAtMs: Date.now() };
+  const overlay = { toast: { ...shown, timing } };
+  return { generation: 1, sequence, phase: "toast", mode: "none", text: "", overlay };
+}
+
+const LONG_TEXT = "We could move the meeting with the design team to Thursday afternoon. ".repeat(
+  5,
+);
+
+function preview(fields: Partial<OverlayPreviewState>): OverlayPreviewState {
+  sequence += 1;
+  return {
+    generation: 1,
+    sequence,
+    sessionSequence: 1,
+    sourceSequence: sequence,
+    phase: "recording",
+    visible: true,
+    text: LONG_TEXT,
+    mode: "transcription",
+    transcriptFinal: false,
+    presentationMode: "compact",
+    size: PREVIEW_WINDOW,
+    css: {},
+    ...fields,
+  };
+}
+
+/** Waits for the calls of one member; what it returns is not seen again. */
+async function waitForCalls(window: OverlayWindow, member: string, count = 1) {
+  const calls: unknown[][] = [];
+  await vi.waitFor(async () => {
+    calls.push(...(await window.takeCalls(member)));
+    expect(calls.length, `calls of ${member}`).toBeGreaterThanOrEqual(count);
+  }, 5000);
+  return calls.map(([, ...args]) => args);
+}
+
+const actionsOf = async (window: OverlayWindow) =>
+  (await window.takeCalls("overlayAction"))
+    .map(([, action]) => action as { type: string; mode: string })
+    .filter(({ type }) => !type.endsWith("_hover"))
+    .map(({ type, mode }) => `${type} in ${mode}`);
+
+describe("the pill", () => {
+  it("listens before it reports ready", async () => {
+    const window = await openPill();
+    const calls = (await window.takeCalls()).map(([name]) => name);
+    expect(calls.slice(0, 3)).toEqual([
+      "registerRendererHealth",
+      "overlayRendererReady",
+      "overlayGetStyle",
+    ]);
+  });
+
+  it("draws a state at once, confirms its paint, and goes only after it has faded", async () => {
+    const window = await openPill();
+    const root = window.page.locator(".overlay-root");
+    const starting = indicator("starting", "transcription");
+    const drawnPhase = await window.page.evaluate(async (payload) => {
+      globalThis.pushToPage("onIndicatorState", payload);
+      await Promise.resolve();
+      return document.querySelector<HTMLElement>(".overlay-root")?.dataset.phase;
+    }, starting);
+    expect(drawnPhase, "the phase before the next frame").toBe("starting");
+    expect(await waitForCalls(window, "overlayReportPaint")).toEqual([
+      [{ generation: 1, sequence: starting.sequence }],
+    ]);
+
+    await window.push("onIndicatorState", indicator("recording", "transcription"));
+    await root.getByLabel("Listening").waitFor();
+    await window.push("onIndicatorState", indicator("processing", "transcription"));
+    await waitForCalls(window, "overlayReportPaint", 2);
+
+    const last = hidden();
+    const fading = await window.page.evaluate(async (payload) => {
+      const startedAt = performance.now();
+      globalThis.pushToPage("onIndicatorState", payload);
+      await Promise.resolve();
+      const text = document.querySelector(".overlay-root")?.textContent;
+      while (!globalThis.bridgeCalls.some(([name]) => name === "overlayReportPaint")) {
+        await new Promise((resolve) => setTimeout(resolve, 5));
+      }
+      return { text, confirmedAfterMs: performance.now() - startedAt };
+    }, last);
+    expect(fading.text).toBe("Processing...");
+    expect(fading.confirmedAfterMs).toBeGreaterThan(170);
+    expect(await waitForCalls(window, "overlayReportPaint")).toEqual([
+      [{ generation: 1, sequence: last.sequence }],
+    ]);
+    await vi.waitFor(async () => expect(await root.textContent()).toBe(""));
+  });
+
+  it("shows the start that the user clicked until the engine answers", async () => {
+    const window = await openPill();
+    const root = window.page.locator(".overlay-root");
+    await window.push("onIndicatorState", idle(true));
+    await window.page.getByRole("button", { name: /^Click to start Dictation/ }).click();
+    await root.getByText("Starting...").waitFor();
+    expect(await actionsOf(window)).toEqual(["start_transcription in idle-line"]);
+
+    await window.push("onIndicatorState", idle());
+    expect(await root.getAttribute("data-phase")).toBe("starting");
+    await window.push("onIndicatorState", indicator("recording", "transcription"));
+    await window.push("onIndicatorState", idle());
+    expect(await root.getAttribute("data-phase")).toBe("idle");
+  });
+
+  it("takes a release and its click as one action, and ends a meeting as what it is", async () => {
+    const window = await openPill();
+    await window.push(
+      "onIndicatorState",
+      indicator("recording", "transcription", { latched: true }),
+    );
+    await window.page.getByRole("button", { name: "Stop recording" }).click();
+    await window.page.waitForTimeout(50);
+    expect(await actionsOf(window)).toEqual(["stop in transcription"]);
+
+    await window.push("onIndicatorState", indicator("recording", "meeting"));
+    await window.page.mouse.move(97, 30);
+    await window.page.getByRole("button", { name: "Stop and save meeting" }).click();
+    await vi.waitFor(async () => expect(await actionsOf(window)).toEqual(["cancel in meeting"]));
+  });
+
+  it("opens the chat by a click on the copilot's waveform, and moves by a drag on it", async () => {
+    const window = await openPill();
+    const { mouse } = window.page;
+    await window.push("onIndicatorState", indicator("recording", "copilot"));
+    await window.page.waitForTimeout(250);
+    await mouse.move(97, 30);
+    await window.page.waitForTimeout(250);
+    await mouse.down();
+    await mouse.move(100, 30);
+    await mouse.up();
+    await vi.waitFor(async () => expect(await actionsOf(window)).toEqual(["open_chat in copilot"]));
+    expect(await window.takeCalls("overlayDragStart")).toEqual([]);
+
+    await mouse.move(97, 30);
+    await mouse.down();
+    await mouse.move(117, 20);
+    await mouse.up();
+    const [left, top] = await window.page.evaluate(() => [screenX, screenY] as const);
+    const drag = (await window.takeCalls()).filter(([name]) => /Drag|SetPosition/.test(name));
+    expect(drag).toEqual([
+      ["overlayDragStart"],
+      ["overlaySetPosition", left + 20, top - 10],
+      ["overlayDragEnd"],
+    ]);
+    await window.page.waitForTimeout(50);
+    expect(await actionsOf(window)).toEqual([]);
+  });
+
+  it("holds the pointer during a resize and tells where it takes clicks", async () => {
+    const window = await openPill();
+    const { mouse } = window.page;
+    await window.push(
+      "onIndicatorState",
+      indicator("recording", "transcription", { latched: true }),
+    );
+    await window.page.waitForTimeout(250);
+    await window.takeCalls();
+    const handle = await window.page.getByTitle("Drag to resize mini bar").boundingBox();
+    if (!handle) throw new Error("The resize handle is not drawn.");
+    const [x, y] = [handle.x + 3, handle.y + 3];
+    await mouse.move(x, y);
+    await mouse.down();
+    await mouse.move(x + 62, y);
+    await mouse.up();
+    const calls = await window.takeCalls();
+    expect(calls).toContainEqual(["overlaySetSize", { width: 117, height: 42 }]);
+    expect(calls).toContainEqual(["overlayResizeEnd", { width: 117, height: 42 }]);
+
+    const regions = await waitForCalls(window, "overlayReportInteractionRegion");
+    expect(regions.at(-1)).toEqual([{ x: 25, y: 18, width: 144, height: 28, capturing: false }]);
+  });
+});
+
+describe("the live transcript", () => {
+  it("follows the newest words until the user reads back", async () => {
+    const window = await pages.open("overlay-preview", { viewport: PREVIEW_WINDOW });
+    const { page } = window;
+    const text = page.locator(".preview-text");
+    const distanceFromEnd = () =>
+      text.evaluate((area) => area.scrollHeight - area.clientHeight - area.scrollTop);
+
+    const first = preview({});
+    await window.push("onOverlayPreviewState", first);
+    expect(await distanceFromEnd()).toBe(0);
+    const paints = await waitForCalls(window, "overlayPreviewReportPaint", 1);
+    expect(paints.at(-1)).toEqual([{ generation: 1, sequence: first.sequence }]);
+
+    await page.mouse.move(100, 30);
+    await page.mouse.wheel(0, -40);
+    await vi.waitFor(async () => expect(await distanceFromEnd()).toBeGreaterThan(12));
+    await window.push("onOverlayPreviewState", preview({ text: `${LONG_TEXT} And then` }));
+    expect(await distanceFromEnd()).toBeGreaterThan(12);
+    await page.getByRole("button", { name: "Show new transcript" }).click();
+    expect(await distanceFromEnd()).toBe(0);
+
+    expect(await window.takeCalls("overlayPreviewReportContentHeight")).toEqual([]);
+    await page.getByRole("button", { name: "Show full live transcript" }).click();
+    expect(await waitForCalls(window, "overlayPreviewSetTemporaryMode")).toEqual([["full"]]);
+    const full = preview({ presentationMode: "full" });
+    await window.push("onOverlayPreviewState", full);
+    const height = await text.evaluate((area) => area.scrollHeight);
+    const heights = await waitForCalls(window, "overlayPreviewReportContentHeight");
+    expect(heights.at(-1)).toEqual([{ sequence: full.sequence, height }]);
+  });
+});
+
+/** Runs in the page: what the user could not see whole, or could not name. */
+function findFaults(): string[] {
+  const isOutside = ({ left, top, right, bottom }: DOMRect) =>
+    left < 0 || top < 0 || right > innerWidth || bottom > innerHeight;
+  return [...document.querySelectorAll<HTMLElement>("[data-overlay-action], span")]
+    .filter((element) => element.checkVisibility({ visibilityProperty: true }))
+    .flatMap((element) => {
+      const label = element.getAttribute("aria-label") ?? element.textContent;
+      const isCut = element.tagName === "SPAN" && element.scrollWidth > element.clientWidth + 1;
+      return [
+        ...(isOutside(element.getBoundingClientRect()) ? ["outside"] : []),
+        ...(isCut ? ["cut"] : []),
+        ...(element.dataset.overlayAction && !label ? ["nameless"] : []),
+      ].map((fault) => `${element.className} "${label}" is ${fault}`);
+    });
+}
+
+describe.each([1, 2])("at %ix, every state", (deviceScaleFactor) => {
+  const appBadge = { iconDataUrl: "", letter: "W", label: "Writer", loading: false };
+  const error = {
+    message: "The service did not answer in time. Your recording is kept, so you can try again.",
+    variant: "error",
+    action: { kind: "retry", label: "Retry" },
+    diagnosticText: "time-out",
+  } as const;
+  const states: [name: string, payload: () => OverlayPayload, size?: typeof PILL_WINDOW][] = [
+    ["idle", () => idle()],
+    ["idle-hovered", () => idle(true)],
+    ["starting", () => indicator("starting", "transcription")],
+    ["recording", () => indicator("recording", "transcription", { appBadge })],
+    [
+      "recording-latched",
+      () =>
+        indicator("recording", "transcription", {
+          appBadge,
+          latched: true,
+          improveWritingEnabled: true,
+        }),
+    ],
+    ["copilot", () => indicator("recording", "copilot", { appBadge, latched: true })],
+    ["meeting", () => indicator("recording", "meeting", { meetingTimerText: "100:05" })],
+    [
+      "finalizing",
+      () => indicator("processing", "meeting", { statusText: "Finalizing meeting..." }),
+    ],
+    ["processing", () => indicator("processing", "transcription")],
+    ["toast", () => toast({ variant: "success" }), { width: 240, height: 40 }],
+    ["toast-error", () => toast(error), { width: 420, height: 70 }],
+  ];
+
+  let window: OverlayWindow;
+  beforeAll(async () => {
+    mkdirSync(PICTURES, { recursive: true });
+    window = await pages.open("overlay", { viewport: PILL_WINDOW, deviceScaleFactor });
+  });
+
+  it.each(states)("%s fits its window and names its controls", async (name, payload, size) => {
+    await window.page.setViewportSize(size ?? PILL_WINDOW);
+    await window.push("onIndicatorState", payload());
+    for (const level of [0.2, 0.7, 0.9, 0.5, 0.3, 0.8]) {
+      await window.push("onOverlayWaveformLevel", { level });
+      await window.page.waitForTimeout(64);
+    }
+    await window.page.screenshot({ path: join(PICTURES, `${name}-${deviceScaleFactor}x.png`) });
+    expect(await window.page.evaluate(findFaults)).toEqual([]);
+  });
+});
