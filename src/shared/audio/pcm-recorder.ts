@@ -58,7 +58,9 @@ export function waitForPcmRecorderOperation<T>(
   });
 }
 
-function requireLiveStreams(streams: MediaStream | MediaStream[] | null | undefined) {
+type Microphones = MediaStream | MediaStream[] | null | undefined;
+
+function requireLiveStreams(streams: Microphones): MediaStream[] {
   if (!streams) {
     throw new Error(`Media stream is required for realtime PCM capture (stream is ${streams}).`);
   }
@@ -96,11 +98,12 @@ async function loadProcessor(context: AudioContext, timeoutMs: number): Promise<
   }
 }
 
+/** Given a microphone that is still being opened, builds its graph meanwhile: the first syllable counts. */
 export async function createRealtimePcmRecorder(
-  streams: MediaStream | MediaStream[] | null | undefined,
+  streams: Microphones | Promise<MediaStream>,
   options: RealtimePcmRecorderOptions = {},
 ): Promise<RealtimePcmRecorder> {
-  const liveStreams = requireLiveStreams(streams);
+  if (!(streams instanceof Promise)) requireLiveStreams(streams);
   if (typeof AudioContext !== "function") {
     throw new Error("Audio processing is not supported in this environment.");
   }
@@ -128,17 +131,25 @@ export async function createRealtimePcmRecorder(
     }
   };
 
-  const sources = liveStreams.map((stream) => context.createMediaStreamSource(stream));
+  // The graph pulls only what reaches its output; a silent sink keeps the processor running.
+  const sink = context.createGain();
+  sink.gain.value = 0;
+  processor.connect(sink).connect(context.destination);
+
+  let sources: MediaStreamAudioSourceNode[];
+  try {
+    const liveStreams = requireLiveStreams(await streams);
+    sources = liveStreams.map((stream) => context.createMediaStreamSource(stream));
+  } catch (error) {
+    void context.close().catch(() => {});
+    throw error;
+  }
   const gains = sources.map((source) => {
     const gain = context.createGain();
     gain.gain.value = getRealtimePcmMixGain(sources.length);
     source.connect(gain).connect(processor);
     return gain;
   });
-  // The graph pulls only what reaches its output; a silent sink keeps the processor running.
-  const sink = context.createGain();
-  sink.gain.value = 0;
-  processor.connect(sink).connect(context.destination);
 
   let disposed = false;
   async function dispose(): Promise<void> {
@@ -171,7 +182,8 @@ export async function createRealtimePcmRecorder(
           operation: "Audio recorder stop",
         });
       } finally {
-        await dispose();
+        // Closing takes a while, and the user waits for the text.
+        void dispose();
       }
     },
     dispose,

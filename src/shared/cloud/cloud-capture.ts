@@ -31,7 +31,8 @@ function rememberRate(sampleRate: RealtimePcmSampleRate): void {
 
 export interface CloudCapture {
   readonly sampleRate: RealtimePcmSampleRate;
-  start(stream: MediaStream): Promise<void>;
+  /** Takes the microphone while it is still being opened. */
+  start(stream: Promise<MediaStream>): Promise<void>;
   /** Hands over everything captured so far and from now on, at the rate that the receiver wants. */
   connect(sampleRate: RealtimePcmSampleRate, receive: (chunk: Pcm16Chunk) => void): void;
   /** Resolves when the last sample has been handed over. */
@@ -52,6 +53,7 @@ export function createCloudCapture({
   let receive: ((chunk: Pcm16Chunk) => void) | null = null;
   let resampler: Pcm16StreamingResampler | null = null;
   let isDisposed = false;
+  const disposed = Promise.withResolvers<void>();
 
   function handOver(chunk: Pcm16Chunk): void {
     receive?.(resampler ? resampler.push(chunk) : chunk);
@@ -65,22 +67,26 @@ export function createCloudCapture({
 
   function dispose(): void {
     isDisposed = true;
+    disposed.resolve();
     receive = null;
     void recorder?.dispose();
     recorder = null;
   }
 
+  async function openRecorder(stream: Promise<MediaStream>): Promise<void> {
+    const created = await createRealtimePcmRecorder(stream, { sampleRate, onChunk });
+    if (isDisposed) {
+      await created.dispose();
+      return;
+    }
+    recorder = created;
+    await created.start();
+  }
+
   return {
     sampleRate,
-    async start(stream) {
-      const created = await createRealtimePcmRecorder(stream, { sampleRate, onChunk });
-      if (isDisposed) {
-        await created.dispose();
-        return;
-      }
-      recorder = created;
-      await created.start();
-    },
+    // An audio graph can take seconds to open, and a cancel must not wait for it.
+    start: (stream) => Promise.race([openRecorder(stream), disposed.promise]),
     connect(wantedRate, receiver) {
       rememberRate(wantedRate);
       receive = receiver;

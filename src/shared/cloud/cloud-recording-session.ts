@@ -122,12 +122,15 @@ function installSession({ recording, transport }: CloudRecording): void {
 
 async function startCapture(cloud: CloudRecording): Promise<void> {
   const { capture, recording, transport } = cloud;
-  const stream = await takeMicrophone(recording);
+  const microphone = takeMicrophone(recording);
+  const capturing = capture.start(microphone);
+  capturing.catch(() => {});
+  const stream = await microphone;
   recording.recorder = createRecorderControl(cloud);
   state.mediaRecorder = recording.recorder;
   watchTracks(recording, stream);
   recording.startedAtMs = Date.now();
-  await capture.start(stream);
+  await capturing;
   if (recordingLifecycle.phase !== "preparing" || hasLaterStart(recording)) {
     throw createRecordingStartCanceledError();
   }
