@@ -47,7 +47,13 @@ export async function startDesktop(): Promise<Desktop> {
     executablePath: findChromium(),
     headless: false,
     env: { ...process.env, ...env },
-    args: [`--app=${TEXT_FIELD}`, "--window-size=1000,600", "--window-position=100,50"],
+    // The test type hides the browser's remarks about how it was started.
+    args: [
+      "--test-type",
+      `--app=${TEXT_FIELD}`,
+      "--window-size=1000,600",
+      "--window-position=100,50",
+    ],
     viewport: null,
   });
   const page = program.pages()[0] ?? (await program.waitForEvent("page"));
@@ -80,7 +86,8 @@ export async function startDesktop(): Promise<Desktop> {
       })),
     clearText: () => field.fill(""),
     screenshot: async (file) => {
-      await run("import", ["-window", "root", file], { env: { ...process.env, ...env } });
+      const source = ["-f", "x11grab", "-i", `${env.DISPLAY}`, "-frames:v", "1"];
+      await run("ffmpeg", ["-v", "error", "-y", ...source, file]);
     },
     async stop() {
       keys.stdin.end();

@@ -5,7 +5,7 @@ import { encodePcmChunksToWavBytes } from "../../src/shared/audio/pcm-wav.ts";
 import type { DictationRun } from "./dictation.ts";
 import { waitFor } from "./start-shell.ts";
 
-const SAMPLE_RATE_HZ = 16_000;
+export const SAMPLE_RATE_HZ = 16_000;
 const BYTES_PER_MS = (SAMPLE_RATE_HZ * 2) / 1000;
 /** Before the first word: a busy machine may need it to open the microphone. */
 const BREATH_MS = 700;
@@ -37,7 +37,7 @@ const WATCH_PILL = `(() => {
 
 /** The phases that the pill has shown since the hotkey was last pressed. */
 export const readShownPhases = ({ tovrin }: DictationRun) =>
-  tovrin.inPage<string[]>("overlay", "globalThis.shownPhases");
+  tovrin.inPage<string[]>("overlay", "globalThis.shownPhases ?? []");
 
 /** Holds the hotkey until the microphone has played the recording; answers when it was let go. */
 export async function dictate(

@@ -1,0 +1,119 @@
+import { execFileSync } from "node:child_process";
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { type DictationRun, startDictation } from "../../tests/harness/dictation.ts";
+import {
+  dictate,
+  joinWithBreaths,
+  type Recording,
+  readShownPhases,
+  SAMPLE_RATE_HZ,
+  speakSentences,
+} from "../../tests/harness/spoken-dictation.ts";
+import { waitFor } from "../../tests/harness/start-shell.ts";
+
+const SAMPLE = [
+  "you speak in your own words",
+  "and when you stop",
+  "the text is there in the window in front",
+];
+/** The service stands next door here. This is what the fastest real ones take to answer. */
+const SERVICE_MS = 221;
+const PICTURES = join(import.meta.dirname, "../../out/screenshots");
+const PREVIEW_POLL_MS = 100;
+/** A long recording on a slow machine. */
+const ANSWER_TIMEOUT_MS = 60_000;
+
+const say = (text: string) => console.log(`[start] ${text}`);
+const seconds = (milliseconds: number) => `${(milliseconds / 1000).toFixed(1)} s`;
+
+function readRecording(file: string): Recording {
+  const format = ["-f", "s16le", "-ar", String(SAMPLE_RATE_HZ), "-ac", "1", "pipe:1"];
+  const sound = execFileSync("ffmpeg", ["-v", "error", "-i", file, ...format], {
+    maxBuffer: 1 << 30,
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  return joinWithBreaths([new Uint8Array(sound)]);
+}
+
+/** Prints what the live preview shows, as it changes, until the dictation is over. */
+async function printPreview({ tovrin }: DictationRun, isOver: AbortSignal): Promise<void> {
+  await tovrin.inPage(
+    "overlay-preview",
+    `void (globalThis.shownTexts = [], api.onOverlayPreviewState(({ visible, text }) => {
+      if (visible && text !== shownTexts.at(-1)) shownTexts.push(text);
+    }))`,
+  );
+  const startedAtMs = Date.now();
+  for (let printed = 0; !isOver.aborted; await delay(PREVIEW_POLL_MS)) {
+    const texts = await tovrin.inPage<string[]>("overlay-preview", "shownTexts");
+    for (const text of texts.slice(printed)) {
+      say(`  after ${seconds(Date.now() - startedAtMs)} the live preview shows: ${text}`);
+    }
+    printed = texts.length;
+  }
+}
+
+const SETTLED = `Promise.all(document.getAnimations()
+  .filter(({ effect }) => Number.isFinite(effect.getComputedTiming().endTime))
+  .map(({ finished }) => finished.catch(() => {}))).then(() => {})`;
+
+/** Some phases pass too quickly for a picture, and are left out rather than shown wrong. */
+async function photographPill(run: DictationRun, phase: string): Promise<void> {
+  const { tovrin } = run;
+  await waitFor(
+    `the pill's phase "${phase}"`,
+    async () => (await readShownPhases(run)).includes(phase),
+    ANSWER_TIMEOUT_MS,
+  );
+  await tovrin.inPage("overlay", SETTLED);
+  const file = join(PICTURES, `pill-${phase}.png`);
+  await tovrin.screenshot("overlay", file);
+  if ((await readShownPhases(run)).at(-1) !== phase) rmSync(file);
+}
+
+async function showDictation(run: DictationRun, recording: Recording): Promise<void> {
+  const { cloud, desktop, tovrin } = run;
+  cloud.script.answerNext({ delayMs: SERVICE_MS });
+  const over = new AbortController();
+  const preview = printPreview(run, over.signal);
+  say("Ctrl+Super is held down.");
+  const pictures: Promise<void>[] = [];
+  const dictation = dictate(run, recording, () => {
+    pictures.push(photographPill(run, "recording"));
+    pictures.push(tovrin.screenshot("overlay-preview", join(PICTURES, "live-preview.png")));
+  });
+  pictures.push(photographPill(run, "starting"));
+  const releasedAtMs = await dictation;
+  say("Ctrl+Super is let go.");
+  pictures.push(photographPill(run, "processing"));
+  const { text, changedAtMs } = await run.waitForText(ANSWER_TIMEOUT_MS);
+  pictures.push(photographPill(run, "idle"));
+  await Promise.all(pictures);
+  over.abort();
+  await preview;
+  const tookMs = changedAtMs - releasedAtMs;
+  say(`${tookMs} ms later, ${SERVICE_MS} of them the service's, this stands in another program:`);
+  console.log(`\n  ${text}\n`);
+  await desktop.screenshot(join(PICTURES, "desktop.png"));
+  await tovrin.screenshot("main", join(PICTURES, "main-window.png"));
+  say(`Screenshots are in ${PICTURES}: ${readdirSync(PICTURES).join(", ")}`);
+}
+
+const [file] = process.argv.slice(2);
+const recording = file ? readRecording(file) : speakSentences(SAMPLE);
+const folder = mkdtempSync(join(tmpdir(), "tovrin-sample-"));
+const microphone = join(folder, "microphone.wav");
+writeFileSync(microphone, recording.wav);
+rmSync(PICTURES, { recursive: true, force: true });
+mkdirSync(PICTURES, { recursive: true });
+const run = await startDictation({ microphone: `${microphone}%noloop` });
+try {
+  say(file ? `The microphone plays ${file}.` : `A synthetic voice says: ${SAMPLE.join(", ")}.`);
+  await showDictation(run, recording);
+} finally {
+  await run.stop();
+  rmSync(folder, { recursive: true });
+}
