@@ -4,6 +4,7 @@ import type { HotkeyEventName, HotkeyTriggerPayload } from "../../shared/native/
 import type { StartupHotkeyReport } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
 import type { HotkeyRegistrar } from "./native-hotkey-registrar.ts";
+import { preparePaste } from "./paste-keystroke.ts";
 
 const RECHECK_INTERVAL_MS = 50;
 const MAX_RECHECKS = 100;
@@ -39,6 +40,7 @@ export function sendHotkeyTrigger(
   const engineWindow = (getEngineWindow ?? hooks.getEngineWindow)?.() ?? null;
   if (isReadyFor(payload) && canReceive(engineWindow) && hooks.registry) {
     hooks.registry.send(engineWindow, eventName, payload);
+    if (payload.phase === "up" || payload.gesture.startsWith("stop-latched-")) preparePaste();
     return true;
   }
   if (payload.phase === "down") {

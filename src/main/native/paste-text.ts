@@ -8,14 +8,13 @@ import type {
 } from "../../shared/native/text-delivery.ts";
 import { polishTextForDictationInsertion } from "./dictation-insertion-polish.ts";
 import { execNativeTextWriterJson } from "./native-text-writer.ts";
+import { canPressPaste, pressPaste } from "./paste-keystroke.ts";
 import {
   guardWindowsPasteUntilHotkeyRelease,
   type PasteReleaseHooks,
 } from "./paste-release-guard.ts";
-import { hasCommand, runCommand } from "./run-command.ts";
 
 export const NATIVE_PASTE_TIMEOUT_MS = 2500;
-const XDOTOOL_TIMEOUT_MS = 1000;
 
 const UNSAFE_PASTE_ERRORS = {
   hotkey_release_timeout:
@@ -23,9 +22,6 @@ const UNSAFE_PASTE_ERRORS = {
   paste_target_changed:
     "Paste was skipped because the active window changed while the hotkey was being released.",
 };
-
-/** Once found, the tool is there: the probe costs a process start on the way of every text. */
-let isXdotoolFound = false;
 
 /**
  * Puts the text on the clipboard, where it stays, and has the application in front paste it. A
@@ -62,16 +58,16 @@ export async function pasteText(
   }
 
   const probeStartedAtMs = Date.now();
-  isXdotoolFound ||= hasCommand("xdotool");
+  const canPress = canPressPaste();
   appendTraceDetailTiming(traceDetails, "output_paste_main_xdotool_check", probeStartedAtMs);
-  if (!isXdotoolFound) {
+  if (!canPress) {
     throw Object.assign(
       new Error("Paste simulation not available. Text is in clipboard."),
       delivery,
     );
   }
   const pasteStartedAtMs = Date.now();
-  await runCommand("xdotool", ["key", "ctrl+v"], XDOTOOL_TIMEOUT_MS);
+  await pressPaste();
   appendTraceDetailTiming(traceDetails, "output_paste_main_simulate_keystroke", pasteStartedAtMs);
   return { success: true, ...delivery };
 }

@@ -1,0 +1,48 @@
+import { type ChildProcess, spawn, spawnSync } from "node:child_process";
+
+const TIMEOUT_MS = 1000;
+
+/** Once found, the tool is there: the probe costs a process start on the way of every text. */
+let isToolFound = false;
+let prepared: ChildProcess | null = null;
+
+export function canPressPaste(): boolean {
+  isToolFound ||= spawnSync("sh", ["-c", "command -v xdotool"], { stdio: "ignore" }).status === 0;
+  return isToolFound;
+}
+
+function startTool(): ChildProcess {
+  // It waits for its commands on standard input, and ends with this process at the latest.
+  const tool = spawn("xdotool", ["-"], { stdio: ["pipe", "ignore", "ignore"] });
+  tool.on("error", () => {});
+  tool.stdin.on("error", () => {});
+  return tool;
+}
+
+/**
+ * Starting the tool takes longer than pressing the keys, so it is done while the text is still on
+ * its way. A new one each time: it reads the keyboard's layout only as it starts.
+ */
+export function preparePaste(): void {
+  if (process.platform !== "linux" || !canPressPaste()) return;
+  prepared?.kill();
+  prepared = startTool();
+}
+
+export function pressPaste(): Promise<void> {
+  const tool = prepared?.exitCode === null ? prepared : startTool();
+  prepared = null;
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => {
+      tool.kill("SIGKILL");
+      reject(new Error("xdotool timed out"));
+    }, TIMEOUT_MS);
+    tool.once("error", reject);
+    tool.once("exit", (code) => {
+      clearTimeout(timer);
+      if (code === 0) resolve();
+      else reject(new Error(`xdotool exited with code ${code}`));
+    });
+    tool.stdin?.end("key --delay 0 ctrl+v\n");
+  });
+}
