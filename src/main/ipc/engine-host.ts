@@ -110,10 +110,10 @@ export function createEngineHost(options: EngineHostOptions): EngineHost {
     publish(patch);
   });
   registry.on("engine-command-result", (_sender, result) => {
-    const failure =
-      "error" in result && result.error ? result.error : "Voice engine command failed.";
     pending.get(result.id)?.(
-      result.ok === true ? { ok: true, value: result.value } : { ok: false, error: failure },
+      result.ok === true
+        ? { ok: true, value: result.value }
+        : { ok: false, error: result.error || "Voice engine command failed." },
     );
   });
   registry.handle("engine-get-state", () => state);
