@@ -44,7 +44,8 @@ export function clearOverlayPendingHideState(): void {
 export function requestOverlayShow(sequence: number): void {
   if (presentation.snapshot("overlay").pendingShowSequence === 0) {
     presentation.requestShow("overlay", sequence);
-    showTimer ??= setTimeout(giveUpShowing, showPaintTimeoutMs).unref();
+    const timeoutMs = presentation.getPaintTimeoutMs("overlay", showPaintTimeoutMs);
+    showTimer ??= setTimeout(giveUpShowing, timeoutMs).unref();
   }
   showOverlayWindowIfReady();
 }
@@ -66,7 +67,7 @@ async function giveUpShowing(): Promise<void> {
   logOverlayDiagnostic("show-paint-timeout-reloading", {
     pendingShowSequence,
     lastPaintedSequence,
-    timeoutMs: showPaintTimeoutMs,
+    timeoutMs: presentation.getPaintTimeoutMs("overlay", showPaintTimeoutMs),
     window: getOverlayWindowSnapshot(),
   });
   clearOverlayPendingShowState();

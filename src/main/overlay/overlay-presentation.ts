@@ -1,10 +1,12 @@
 import type { OverlayPaintAck } from "../../shared/overlay/overlay-payload.ts";
+import { OVERLAY_LIFECYCLE_TIMING } from "./overlay-lifecycle-timing.ts";
 
 export type OverlayPaintSurface = "overlay" | "preview";
 
 export interface OverlaySurfacePaintState {
   /** Page loads begun so far. */
   generation: number;
+  loaded: boolean;
   lastPaintedSequence: number;
   firstPaintReported: boolean;
   /** What must have been painted before the window is shown, or hidden; 0 for nothing. */
@@ -29,6 +31,7 @@ export type OverlayPresentationController = ReturnType<typeof createOverlayPrese
 
 const createSurface = (generation = 0): OverlaySurfacePaintState => ({
   generation,
+  loaded: false,
   lastPaintedSequence: 0,
   firstPaintReported: false,
   pendingShowSequence: 0,
@@ -64,6 +67,16 @@ export function createOverlayPresentationController() {
       surfaces[name] = createSurface(surface(name).generation + 1);
       return { ...surfaces[name] };
     },
+
+    markLoaded(name: OverlayPaintSurface): void {
+      surface(name).loaded = true;
+    },
+
+    /** A page that still loads has missed no paint. Once it is there, its window is asked for anew. */
+    getPaintTimeoutMs: (name: OverlayPaintSurface, paintTimeoutMs: number): number =>
+      surface(name).loaded
+        ? paintTimeoutMs
+        : OVERLAY_LIFECYCLE_TIMING.rendererReloadAttemptTimeoutMs,
 
     /** The first request wins: fast updates would keep moving the target ahead of the paints. */
     requestShow(name: OverlayPaintSurface, sequence: number): number | false {

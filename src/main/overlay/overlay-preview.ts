@@ -216,8 +216,11 @@ function clearPendingShow(): void {
   overlayState.presentation.clearPendingShow("preview");
 }
 
+const getPaintTimeoutMs = (): number =>
+  overlayState.presentation.getPaintTimeoutMs("preview", previewPaintTimeoutMs);
+
 function schedulePendingShowTimeout(): void {
-  card.showTimer ??= setTimeout(giveUpShowing, previewPaintTimeoutMs).unref();
+  card.showTimer ??= setTimeout(giveUpShowing, getPaintTimeoutMs()).unref();
 }
 
 function giveUpShowing(): void {
@@ -228,7 +231,7 @@ function giveUpShowing(): void {
   logOverlayDiagnostic("preview-paint-timeout-kept-hidden", {
     pendingShowSequence,
     lastPaintedSequence,
-    timeoutMs: previewPaintTimeoutMs,
+    timeoutMs: getPaintTimeoutMs(),
   });
   // The invisible card already takes the mouse. When no reload follows, nothing else would end that.
   hideOverlayPreviewWindow();

@@ -103,6 +103,17 @@ describe("the overlay window", () => {
     expect(overlay.visible).toBe(true);
   });
 
+  it("does not take a page that is still loading for one that paints nothing", async () => {
+    const { overlay, applyIndicatorState } = await openOverlay();
+    overlay.webContents.emit("did-start-loading");
+    applyIndicatorState(RECORDING);
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(overlay.webContents.loads).toBe(1);
+    overlay.webContents.emit("did-finish-load");
+    await vi.advanceTimersByTimeAsync(750);
+    expect(overlay.webContents.loads).toBe(2);
+  });
+
   it("takes clicks only where its page says there is something to click", async () => {
     const { overlay, shell, applyIndicatorState, paint, reportOverlayInteractionRegion } =
       await openOverlay();

@@ -129,6 +129,7 @@ function followOverlayPage(window: BrowserWindow): void {
     markHotkeyOverlayRendererNotReady();
   });
   page.on("did-finish-load", () => {
+    overlayState.presentation.markLoaded("overlay");
     overlayState.interactionRegion = null;
     clearPendingGates();
     sendToSurface("overlay", "overlay-style", overlayState.config);
@@ -183,6 +184,7 @@ function createOverlayPreviewWindow(): void {
     hideOverlayPreviewWindow();
   });
   page.on("did-finish-load", () => {
+    overlayState.presentation.markLoaded("preview");
     hideOverlayPreviewWindow();
     ensureOverlayPreviewWindowComposed();
     syncOverlayPreviewWindow();
