@@ -1,4 +1,5 @@
 import { isByteBlock, isRecord } from "../ipc/value-limits.ts";
+import { readNumber } from "../settings/numeric-reading.ts";
 import type { TraceDetail } from "./trace-detail.ts";
 
 const HISTORY_MODES = ["transcription", "dictation", "copilot", "copilot-chat"] as const;
@@ -43,13 +44,6 @@ export interface HistoryEntryPayload {
 export type HistoryEntryInput = {
   [field in keyof HistoryEntryPayload | "completedAt" | "screenshotDataUrl"]?: unknown;
 };
-
-/** Blank text and null count as 0, as they do in the records of older entries. */
-function readNumber(value: unknown): number {
-  return value === undefined || (typeof value === "object" && value !== null)
-    ? Number.NaN
-    : Number(value);
-}
 
 function oneOf<T extends string>(allowed: readonly T[], value: unknown): T | null {
   return allowed.find((item) => item === value) ?? null;

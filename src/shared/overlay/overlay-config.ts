@@ -1,3 +1,5 @@
+import { fieldsOf } from "../settings/fields-of.ts";
+import { readNumber } from "../settings/numeric-reading.ts";
 import {
   normalizeOverlayPreviewWidthMode,
   normalizeOverlaySize,
@@ -22,33 +24,24 @@ export interface OverlayConfig {
   positionMode: OverlayPositionMode;
 }
 
-export const OVERLAY_MIN_OPACITY = 0.1;
-export const OVERLAY_MAX_OPACITY = 1;
-
-function isPlainRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
+const MIN_OPACITY = 0.1;
 
 export function normalizeOverlayIdleSnoozedUntilMs(value: unknown): number {
-  const untilMs = Number(value);
+  const untilMs = readNumber(value);
   return Number.isFinite(untilMs) && untilMs > 0 ? Math.round(untilMs) : 0;
 }
 
-function normalizeOpacity(value: unknown, minOpacity: number, maxOpacity: number): number {
-  const opacity = value === undefined || value === null ? Number.NaN : Number(value);
-  if (!Number.isFinite(opacity)) return 1;
-  return Math.min(maxOpacity, Math.max(minOpacity, opacity));
+function normalizeOpacity(value: unknown): number {
+  const opacity = readNumber(value);
+  return Number.isFinite(opacity) ? Math.min(1, Math.max(MIN_OPACITY, opacity)) : 1;
 }
 
-export function normalizeOverlayConfig(
-  cfg: unknown = {},
-  { minOpacity = OVERLAY_MIN_OPACITY, maxOpacity = OVERLAY_MAX_OPACITY } = {},
-): OverlayConfig {
-  const stored = isPlainRecord(cfg) ? cfg : {};
+export function normalizeOverlayConfig(config: unknown = {}): OverlayConfig {
+  const stored = fieldsOf(config);
   const previewMode = stored.liveTranscriptPreviewMode;
   return {
-    size: normalizeOverlaySize(isPlainRecord(stored.size) ? stored.size : {}),
-    opacity: normalizeOpacity(stored.opacity, minOpacity, maxOpacity),
+    size: normalizeOverlaySize(fieldsOf(stored.size)),
+    opacity: normalizeOpacity(stored.opacity),
     excludeFromCapture: stored.excludeFromCapture === true,
     idleQuickLineEnabled: stored.idleQuickLineEnabled !== false,
     idleQuickLineSnoozedUntilMs: normalizeOverlayIdleSnoozedUntilMs(

@@ -1,3 +1,4 @@
+import { readNumber } from "../settings/numeric-reading.ts";
 import { OVERLAY_BASELINES } from "./overlay-session.ts";
 
 export interface Size {
@@ -66,7 +67,7 @@ export interface LooseSize {
 export function getOverlayScaleForSize(size: LooseSize = {}): number {
   const { width, height } = BASE_OVERLAY_GEOMETRY.compactTranscription;
   return normalizeOverlayScale(
-    Math.max(Number(size.width ?? Number.NaN) / width, Number(size.height ?? Number.NaN) / height),
+    Math.max(readNumber(size.width) / width, readNumber(size.height) / height),
   );
 }
 

@@ -1,3 +1,5 @@
+import { isRecord } from "../ipc/value-limits.ts";
+
 /** What the overlay shows at one moment, and the pill's sizes and drawing metrics at scale 1. */
 
 export const OVERLAY_PHASES = Object.freeze([
@@ -101,12 +103,8 @@ export function createHiddenOverlaySession(
   };
 }
 
-function isPlainRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
-
 export function normalizeOverlaySession(value: unknown): OverlaySession {
-  if (!isPlainRecord(value)) return createHiddenOverlaySession();
+  if (!isRecord(value)) return createHiddenOverlaySession();
   const { generation, sequence, phase, mode, text, overlay } = value;
   if (!isLegalOverlaySession(phase, mode)) return createHiddenOverlaySession(sequence, generation);
   return {
@@ -115,7 +113,7 @@ export function normalizeOverlaySession(value: unknown): OverlaySession {
     phase: phase as OverlayPhase,
     mode: mode as OverlayMode,
     text: typeof text === "string" ? text : "",
-    overlay: isPlainRecord(overlay) ? overlay : null,
+    overlay: isRecord(overlay) ? overlay : null,
   };
 }
 

@@ -109,17 +109,6 @@ function normalizeWindow(value: unknown): AppSection["window"] {
   };
 }
 
-function normalizeOverlay(value: unknown): AppSection["overlay"] {
-  const stored = fieldsOf(value);
-  const size = fieldsOf(stored.size);
-  return normalizeOverlayConfig({
-    ...stored,
-    size: { width: readNumber(size.width), height: readNumber(size.height) },
-    opacity: readNumber(stored.opacity),
-    idleQuickLineSnoozedUntilMs: readNumber(stored.idleQuickLineSnoozedUntilMs),
-  });
-}
-
 function normalizePrivacy(value: unknown): AppSection["privacy"] {
   const stored = fieldsOf(value);
   const days = readNumber(stored.historyRetentionDays);
@@ -141,7 +130,7 @@ function normalizeApp(value: unknown): AppSection {
   return {
     ...stored,
     window: normalizeWindow(stored.window),
-    overlay: normalizeOverlay(stored.overlay),
+    overlay: normalizeOverlayConfig(stored.overlay),
     audioCues: { start: audioCues.start !== false, stop: audioCues.stop !== false },
     appearance: { theme: normalizeThemeMode(fieldsOf(stored.appearance).theme) },
     startup: {

@@ -82,10 +82,6 @@ function findOption(value: unknown): TranscriptionLanguageOption | undefined {
   return WHISPER_LANGUAGE_OPTIONS.find((row) => row.code === code);
 }
 
-export function isTranslationLanguageCode(value: unknown): value is TranslationLanguageCode {
-  return TRANSLATION_LANGUAGE_CODES.some((code) => code === value);
-}
-
 export function sanitizeWhisperLanguage(value: unknown): WhisperLanguageCodeWithAuto;
 export function sanitizeWhisperLanguage<F extends string>(
   value: unknown,

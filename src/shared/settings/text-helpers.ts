@@ -1,17 +1,3 @@
-export { normalizeVocabularyHints } from "./cleanup-rules.ts";
-export {
-  expandWhisperLanguageHints,
-  normalizeWhisperLanguageHints,
-  resolveTranscriptionLanguageSelection,
-  resolveWhisperProviderLanguage,
-  sanitizeWhisperLanguage,
-  type TranscriptionLanguageSelection,
-  WHISPER_LANGUAGE_CODES,
-  WHISPER_LANGUAGE_CODES_WITH_AUTO,
-  WHISPER_LANGUAGE_OPTIONS,
-  WHISPER_PROVIDER_LANGUAGE_BY_CODE,
-} from "./languages.ts";
-
 export function normalizePathSegment(value: unknown, fallback = ""): string {
   const path = typeof value === "string" ? value.trim() : "";
   if (!path) return fallback;

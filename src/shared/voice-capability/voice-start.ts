@@ -1,3 +1,5 @@
+import { isRecord } from "../ipc/value-limits.ts";
+
 export const VOICE_INTENTS = ["transcribe", "rewrite", "ask"] as const;
 export const VOICE_PRESENTATIONS = ["paste-only", "panel-only", "model-selected"] as const;
 export const VOICE_FEATURES = ["dictation", "copilot", "meeting"] as const;
@@ -287,8 +289,4 @@ function hasFields(
   accepts: (field: unknown) => boolean,
 ): boolean {
   return isRecord(value) && fields.every((field) => accepts(value[field]));
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null;
 }
