@@ -10,7 +10,6 @@ import type { VoiceCapabilitySnapshot } from "../../shared/voice-capability/voic
 import type { AppUpdater } from "../cloud/app-updater.ts";
 import type { HistoryStore } from "../history/history-store.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
-import type { PreferencesPulled } from "../settings/live-settings.ts";
 import type { ModelWarmupRequest } from "./controller-state.ts";
 
 export type CloudAuthFreshnessOptions = { maxWaitMs?: number; minRemainingMs?: number };
@@ -67,8 +66,9 @@ export type IpcHandlerContext = {
   /**
    * Until the first pull the live settings hold defaults in place of the account's preferences. A
    * save would put those over the account's own lists on every computer, so it asks here first.
+   * Rejects with the reason when they cannot be had.
    */
-  ensureSharedPreferencesPulled?: () => Promise<PreferencesPulled>;
+  ensureSharedPreferencesPulled?: () => Promise<void>;
   scheduleLocalModelWarmup?: (request: ModelWarmupRequest) => void;
 
   ipcRegistry?: IpcRegistry;

@@ -14,14 +14,15 @@ import {
 } from "../windows/window-manager.ts";
 import { saveConfig } from "./config-file.ts";
 import {
-  type CloudSyncOutcome,
-  isCurrentConfigRevision,
+  type CloudSyncSuccess,
   syncSharedPreferencesWithCloud,
 } from "./shared-preferences-sync.ts";
 
 const FOCUS_PULL_INTERVAL_MS = 30_000;
 
-export type PreferencesPulled = { pulled: true } | { pulled: false; reason: string };
+export const SETTINGS_CHANGED = "Settings changed while saving. Refresh and try again.";
+
+const NOT_PULLED = { applied: false, changed: false, skippedBecause: "" };
 
 export type LiveSettingsOptions = {
   identifyUser?: (userId: string, authState: PublicAuthState) => void;
@@ -29,12 +30,6 @@ export type LiveSettingsOptions = {
 };
 
 export type LiveSettings = ReturnType<typeof createLiveSettings>;
-
-function logSkipped(outcome: CloudSyncOutcome | null): boolean {
-  if (!outcome || !("skipped" in outcome) || !outcome.reason) return false;
-  console.info("Cloud preference sync skipped:", outcome.reason);
-  return true;
-}
 
 /** The one way to replace the live settings, and how they follow the signed-in account. */
 export function createLiveSettings(
@@ -56,18 +51,16 @@ export function createLiveSettings(
   }
 
   function applySyncedConfig(
-    outcome: CloudSyncOutcome,
+    { config, changed }: CloudSyncSuccess,
     expectedRevision: number,
     reason: string,
   ): boolean {
-    if (!("config" in outcome) || !outcome.config) return false;
     const { configRevision } = state;
-    if (!isCurrentConfigRevision(expectedRevision, configRevision)) {
+    if (expectedRevision !== configRevision) {
       logStartup("cloud-preferences-stale", { reason, expectedRevision, configRevision });
       return false;
     }
-    const changed = "changed" in outcome && outcome.changed;
-    const saved = saveConfig(outcome.config);
+    const saved = saveConfig(config);
     state.hasPulledPreferences = true;
     setActiveConfig(saved, { broadcast: changed });
     applyOverlayConfig(saved.app.overlay, saved.app.baseAssistantHotkey);
@@ -75,12 +68,14 @@ export function createLiveSettings(
     return true;
   }
 
-  /** Null when there is nothing to pull for: still starting, or an account without the right. */
-  async function pullPreferences(reason: string, { refreshOnUnauthorized = false } = {}) {
+  async function pullPreferences(
+    reason: string,
+    { refreshOnUnauthorized = false } = {},
+  ): Promise<typeof NOT_PULLED> {
     const { configState, runtimePolicyState, authManager } = state;
-    if (!configState || !runtimePolicyState || !authManager) return null;
+    if (!configState || !runtimePolicyState || !authManager) return NOT_PULLED;
     const { entitlements, userId } = authManager.getAuthState();
-    if (!entitlements.preferencesAccess) return null;
+    if (!entitlements.preferencesAccess) return NOT_PULLED;
     const revision = state.configRevision;
     const cfg = configState.config;
     const pull = () =>
@@ -91,7 +86,7 @@ export function createLiveSettings(
       });
 
     let outcome = await pull();
-    if (refreshOnUnauthorized && "status" in outcome && outcome.status === 401) {
+    if (refreshOnUnauthorized && !outcome.success && outcome.status === 401) {
       try {
         // Not the context's refresh: that one pulls by itself and would make this pull stale.
         await authManager.refresh({ force: true });
@@ -100,16 +95,18 @@ export function createLiveSettings(
         // The first answer stands.
       }
     }
+    if (!outcome.success) {
+      console.info("Cloud preference sync skipped:", outcome.reason);
+      return { ...NOT_PULLED, skippedBecause: outcome.reason };
+    }
     const isSameUser = userId !== "" && authManager.getAuthState().userId === userId;
-    const applied =
-      isSameUser && "success" in outcome && applySyncedConfig(outcome, revision, reason);
-    return { outcome, applied };
+    const applied = isSameUser && applySyncedConfig(outcome, revision, reason);
+    return { applied, changed: outcome.changed, skippedBecause: "" };
   }
 
   async function syncSharedPreferencesAfterAuth(): Promise<void> {
     try {
-      const pull = await pullPreferences("auth-sync");
-      logSkipped(pull?.outcome ?? null);
+      await pullPreferences("auth-sync");
     } catch (error) {
       console.info("Cloud preference sync failed:", errorMessage(error));
     }
@@ -136,17 +133,16 @@ export function createLiveSettings(
     if (!state.authManager?.getAuthState().entitlements.preferencesAccess) return;
     try {
       logStartup("cloud-preferences-started", { configRevision: state.configRevision });
-      const pull = await pullPreferences("startup-sync", { refreshOnUnauthorized: true });
-      if (logSkipped(pull?.outcome ?? null) && !state.configState?.loadedFromDisk) {
+      const { applied, changed, skippedBecause } = await pullPreferences("startup-sync", {
+        refreshOnUnauthorized: true,
+      });
+      const skipped = skippedBecause !== "";
+      if (skipped && !state.configState?.loadedFromDisk) {
         console.info(
           "No local preference cache found; using runtime defaults until cloud becomes reachable.",
         );
       }
-      logStartup("cloud-preferences-completed", {
-        applied: pull?.applied ?? false,
-        changed: pull !== null && "changed" in pull.outcome && pull.outcome.changed,
-        skipped: pull !== null && "skipped" in pull.outcome,
-      });
+      logStartup("cloud-preferences-completed", { applied, changed, skipped });
     } catch (error) {
       console.info("Cloud preference sync failed:", errorMessage(error));
       logStartup("cloud-preferences-completed", { applied: false, error: errorMessage(error) });
@@ -154,12 +150,13 @@ export function createLiveSettings(
   }
 
   /** For saves: lists travel whole, so one made from the defaults would wipe the account's own. */
-  async function ensureSharedPreferencesPulled(): Promise<PreferencesPulled> {
-    if (state.hasPulledPreferences) return { pulled: true };
-    const pull = await pullPreferences("auth-sync", { refreshOnUnauthorized: true });
-    if (state.hasPulledPreferences) return { pulled: true };
-    const reason = pull && "reason" in pull.outcome ? pull.outcome.reason : "";
-    return { pulled: false, reason: reason || "Could not save cloud preferences." };
+  async function ensureSharedPreferencesPulled(): Promise<void> {
+    if (state.hasPulledPreferences) return;
+    const { applied, skippedBecause } = await pullPreferences("auth-sync", {
+      refreshOnUnauthorized: true,
+    });
+    // A pull that came too late was overtaken by other settings.
+    if (!applied) throw new Error(skippedBecause || SETTINGS_CHANGED);
   }
 
   function handleAuthStateChanged(authState: PublicAuthState): void {

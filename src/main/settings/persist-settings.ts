@@ -9,21 +9,17 @@ import {
 } from "../account/cloud-auth.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import { saveConfig } from "./config-file.ts";
+import { SETTINGS_CHANGED } from "./live-settings.ts";
 import {
   type CloudSyncOutcome,
   type CloudSyncSuccess,
   syncSharedPreferencesWithCloud,
 } from "./shared-preferences-sync.ts";
 
-const SETTINGS_CHANGED = "Settings changed while saving. Refresh and try again.";
-
-type Skipped = { skipped: true; reason: string };
-
-export type PersistedSettings = { saved: AppConfig; cloudSync: Skipped | CloudSyncSuccess };
-
-function skip(reason: string): Skipped {
-  return { skipped: true, reason };
-}
+type PersistedSettings = {
+  saved: AppConfig;
+  cloudSync: CloudSyncSuccess | { skipped: true; reason: string };
+};
 
 /** For settings that stay on this computer. */
 export function persistLocalConfig(ctx: IpcHandlerContext, next: AppConfig): AppConfig {
@@ -32,7 +28,7 @@ export function persistLocalConfig(ctx: IpcHandlerContext, next: AppConfig): App
   return saved;
 }
 
-export function haveSharedPreferencesChanged(previous: AppConfig, next: AppConfig): boolean {
+function haveSharedPreferencesChanged(previous: AppConfig, next: AppConfig): boolean {
   const textOf = (config: AppConfig) => JSON.stringify(getSharedPreferencesFromConfig(config));
   return textOf(previous) !== textOf(next);
 }
@@ -49,10 +45,9 @@ async function pushWithAuthRetry(
       previousCfg: previous,
       runtimePolicy: ctx.getRuntimePolicy(),
       authHeaders: resolveCloudAuthHeaders(ctx),
-      pushLocal: true,
     });
   const outcome = await push();
-  if (!("status" in outcome) || !isUnauthorizedHttpStatus(outcome.status)) return outcome;
+  if (outcome.success || !isUnauthorizedHttpStatus(outcome.status)) return outcome;
   const refreshed = await refreshCloudAuth(ctx);
   return refreshed?.isAuthenticated && refreshed.userId === userId ? push() : outcome;
 }
@@ -61,27 +56,25 @@ async function pushWithAuthRetry(
  * The cloud comes first: when it refuses, neither the file nor the live settings change. While the
  * service answers, another writer may replace the live tree; then this save gives way.
  */
-export async function pushSharedPreferencesIfDirty(
+async function persistSharedConfig(
   ctx: IpcHandlerContext,
   next: AppConfig,
   previous: AppConfig,
-): Promise<CloudSyncOutcome> {
+): Promise<PersistedSettings> {
   if (!hasEntitlement(ctx, "preferencesAccess")) {
-    return skip("User is not authenticated for cloud preferences.");
+    throw new Error("User is not authenticated for cloud preferences.");
   }
   const { userId } = getAuthState(ctx);
-  if (!userId) return skip("Sign in to save cloud preferences.");
+  if (!userId) throw new Error("Sign in to save cloud preferences.");
 
-  if (ctx.ensureSharedPreferencesPulled) {
-    const pull = await ctx.ensureSharedPreferencesPulled();
-    if (ctx.getConfig() !== previous) return skip(SETTINGS_CHANGED);
-    if (!pull.pulled) return skip(pull.reason);
-  }
+  await ctx.ensureSharedPreferencesPulled?.();
+  if (ctx.getConfig() !== previous) throw new Error(SETTINGS_CHANGED);
   const outcome = await pushWithAuthRetry(ctx, next, previous, userId);
-  if (!("success" in outcome)) return outcome;
-  if (getAuthState(ctx).userId !== userId) return skip("Account changed while saving.");
-  if (ctx.getConfig() !== previous) return skip(SETTINGS_CHANGED);
-  return { ...outcome, config: persistLocalConfig(ctx, outcome.config) };
+  if (!outcome.success) throw new Error(outcome.reason);
+  if (getAuthState(ctx).userId !== userId) throw new Error("Account changed while saving.");
+  if (ctx.getConfig() !== previous) throw new Error(SETTINGS_CHANGED);
+  const saved = persistLocalConfig(ctx, outcome.config);
+  return { saved, cloudSync: { ...outcome, config: saved } };
 }
 
 /** Throws with the reason when the account's part changed and the cloud did not take it. */
@@ -90,11 +83,7 @@ export async function persistConfigWithSharedSync(
   next: AppConfig,
 ): Promise<PersistedSettings> {
   const previous = ctx.getConfig();
-  if (!haveSharedPreferencesChanged(previous, next)) {
-    const saved = persistLocalConfig(ctx, next);
-    return { saved, cloudSync: skip("Shared preferences unchanged.") };
-  }
-  const cloudSync = await pushSharedPreferencesIfDirty(ctx, next, previous);
-  if ("success" in cloudSync) return { saved: cloudSync.config, cloudSync };
-  throw new Error(cloudSync.reason || "Could not save cloud preferences.");
+  if (haveSharedPreferencesChanged(previous, next)) return persistSharedConfig(ctx, next, previous);
+  const cloudSync = { skipped: true, reason: "Shared preferences unchanged." } as const;
+  return { saved: persistLocalConfig(ctx, next), cloudSync };
 }

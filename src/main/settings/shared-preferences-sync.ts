@@ -13,37 +13,23 @@ import { simplemerge } from "../../shared/settings/simplemerge.ts";
 import { combineUrl } from "../../shared/settings/text-helpers.ts";
 import { electronNetFetch } from "../cloud/cloud-fetch.ts";
 
-export { applySharedPreferencesToConfig, getSharedPreferencesFromConfig };
-
-export const SYNC_TIMEOUT_MS = 10_000;
+const SYNC_TIMEOUT_MS = 10_000;
+const CONFLICT_STATUS = 409;
 
 type Fields = Record<string, unknown>;
-type AuthHeaders = Record<string, string>;
+type Service = { runtimePolicy: RuntimePolicy; authHeaders: Record<string, string> };
 
-/** The account's copy as the service reports it. It is normalised when it reaches the settings. */
-export type PreferencesEnvelope = { version: number; updatedAt: string; preferences: Fields };
+/** What the service holds for the account. It is normalised when it reaches the settings. */
+type AccountCopy = { version: number; preferences: Fields };
 
-export type PreferencesFailure =
-  { skipped: true; reason: string } | { error: true; status: number | null; reason: string };
-export type PreferencesConflict = {
-  conflict: true;
-  status: 409;
-  envelope: PreferencesEnvelope;
-  reason: string;
-};
-export type PreferencesReadResult =
-  PreferencesFailure | { success: true; envelope: PreferencesEnvelope };
-export type PreferencesCallResult = PreferencesReadResult | PreferencesConflict;
+type Failure = { success: false; status: number | null; reason: string };
+type ServiceAnswer =
+  | { success: true; copy: AccountCopy }
+  /** With the copy that is there now, when another computer wrote first. */
+  | (Failure & { copy?: AccountCopy });
 
 export type CloudSyncSuccess = { success: true; changed: boolean; config: AppConfig };
-export type CloudSyncOutcome =
-  | CloudSyncSuccess
-  | { skipped: true; status?: number | null; reason: string; config?: AppConfig }
-  | Extract<PreferencesFailure, { error: true }>;
-
-type RequestContext = { runtimePolicy: RuntimePolicy; authHeaders: AuthHeaders };
-
-type JsonReply = { ok: boolean; status: number; text: string; data: Fields };
+export type CloudSyncOutcome = CloudSyncSuccess | Failure;
 
 function parseReply(text: string): Fields {
   if (!text) return {};
@@ -55,91 +41,55 @@ function parseReply(text: string): Fields {
   }
 }
 
-/** One time limit covers the reply and its body: a service may send headers and then hang. */
-async function requestJson(
-  { runtimePolicy, authHeaders }: RequestContext,
-  verb: "fetch" | "push",
-  init: { method: string; headers?: AuthHeaders; body?: string },
-): Promise<JsonReply | PreferencesFailure> {
-  const { baseUrl, endpoints } = runtimePolicy.cloud;
-  if (!baseUrl) return { skipped: true, reason: "cloud endpoint not configured" };
-  if (!authHeaders.Authorization) {
-    return { skipped: true, reason: "missing authenticated cloud session" };
-  }
-  try {
-    const response = await electronNetFetch(combineUrl(baseUrl, endpoints.preferences), {
-      ...init,
-      headers: { ...authHeaders, ...init.headers },
-      signal: AbortSignal.timeout(SYNC_TIMEOUT_MS),
-    });
-    const text = await response.text();
-    return { ok: response.ok, status: response.status, text, data: parseReply(text) };
-  } catch (error) {
-    const reason = `preferences ${verb} failed: ${errorMessage(error)}`;
-    return { error: true, status: null, reason };
-  }
-}
-
-function readEnvelope({ version, updatedAt, preferences }: Fields): PreferencesEnvelope {
+function readCopy({ version, preferences }: Fields): AccountCopy {
+  const isVersion = typeof version === "number" && Number.isFinite(version);
   return {
-    version: wholeVersion(version) ?? 0,
-    updatedAt: typeof updatedAt === "string" ? updatedAt : new Date().toISOString(),
+    version: isVersion ? Math.max(0, Math.floor(version)) : 0,
     preferences: fieldsOf(preferences),
   };
 }
 
-function wholeVersion(value: unknown): number | null {
-  return typeof value === "number" && Number.isFinite(value)
-    ? Math.max(0, Math.floor(value))
-    : null;
+async function ask(
+  { runtimePolicy, authHeaders }: Service,
+  verb: "fetch" | "push",
+  init: RequestInit,
+): Promise<ServiceAnswer> {
+  if (!authHeaders.Authorization) {
+    return { success: false, status: null, reason: "missing authenticated cloud session" };
+  }
+  const { baseUrl, endpoints } = runtimePolicy.cloud;
+  let response: Response;
+  let text: string;
+  try {
+    response = await electronNetFetch(combineUrl(baseUrl, endpoints.preferences), {
+      ...init,
+      headers: { ...authHeaders, ...(init.body ? { "Content-Type": "application/json" } : {}) },
+      // Covers the body too: a service may send headers and then hang.
+      signal: AbortSignal.timeout(SYNC_TIMEOUT_MS),
+    });
+    text = await response.text();
+  } catch (error) {
+    const reason = `preferences ${verb} failed: ${errorMessage(error)}`;
+    return { success: false, status: null, reason };
+  }
+  const { ok, status } = response;
+  const reply = parseReply(text);
+  if (ok) return { success: true, copy: readCopy(reply) };
+  const explanation = typeof reply.error === "string" ? reply.error.trim() : "";
+  if (status === CONFLICT_STATUS) {
+    const reason = explanation || "Version conflict.";
+    return { success: false, status, reason, copy: readCopy(reply) };
+  }
+  const reason = `preferences ${verb} failed (${status}): ${text || "unknown error"}`;
+  return { success: false, status, reason: explanation || reason };
 }
 
-function errorText(data: Fields): string {
-  return typeof data.error === "string" ? data.error.trim() : "";
-}
-
-function toResult(reply: JsonReply, verb: "fetch" | "push"): PreferencesReadResult {
-  if (reply.ok) return { success: true, envelope: readEnvelope(reply.data) };
-  const reason =
-    errorText(reply.data) ||
-    `preferences ${verb} failed (${reply.status}): ${reply.text || "unknown error"}`;
-  return { error: true, status: reply.status, reason };
-}
-
-export async function fetchCloudPreferences(
-  context: RequestContext,
-): Promise<PreferencesReadResult> {
-  const reply = await requestJson(context, "fetch", { method: "GET" });
-  return "ok" in reply ? toResult(reply, "fetch") : reply;
-}
-
-export async function pushCloudPreferences({
-  expectedVersion = null,
-  preferences,
-  ...context
-}: RequestContext & {
-  expectedVersion?: number | null;
-  preferences: Fields;
-}): Promise<PreferencesCallResult> {
-  const reply = await requestJson(context, "push", {
-    method: "PUT",
-    headers: { "Content-Type": "application/json" },
-    body: JSON.stringify({ expectedVersion: wholeVersion(expectedVersion), preferences }),
-  });
-  if (!("ok" in reply)) return reply;
-  if (reply.status !== 409) return toResult(reply, "push");
-  return {
-    conflict: true,
-    status: 409,
-    envelope: readEnvelope(reply.data),
-    reason: errorText(reply.data) || "Version conflict.",
-  };
-}
+const fetchCopy = (service: Service) => ask(service, "fetch", { method: "GET" });
 
 /** What turns `previous` into `next`, or undefined when they are equal. Lists travel whole. */
-export function changedPreferences(previous: unknown, next: unknown): unknown {
+function changedPreferences(previous: unknown, next: unknown): unknown {
   if (JSON.stringify(previous) === JSON.stringify(next)) return undefined;
-  if (!isRecord(previous) || !isRecord(next)) return structuredClone(next);
+  if (!isRecord(previous) || !isRecord(next)) return next;
   const patch: Fields = {};
   for (const [key, value] of Object.entries(next)) {
     const change = changedPreferences(previous[key], value);
@@ -148,75 +98,46 @@ export function changedPreferences(previous: unknown, next: unknown): unknown {
   return patch;
 }
 
-/** Fields that only another computer changed keep the account's value. */
-export function mergePreferenceChanges(current: Fields, patch: unknown): Fields {
-  return fieldsOf(simplemerge(current as unknown, patch));
-}
-
-async function pullPreferences(config: AppConfig, context: RequestContext) {
-  const read = await fetchCloudPreferences(context);
-  if (!("success" in read)) {
-    const status = "status" in read ? read.status : null;
-    const reason = read.reason || "Cloud preferences fetch skipped.";
-    return { skipped: true, status, reason, config } as const;
-  }
-  const merged = applySharedPreferencesToConfig(config, read.envelope.preferences);
+async function pull(config: AppConfig, service: Service): Promise<CloudSyncOutcome> {
+  const read = await fetchCopy(service);
+  if (!read.success) return read;
+  const merged = applySharedPreferencesToConfig(config, read.copy.preferences);
   const changed = JSON.stringify(merged) !== JSON.stringify(config);
-  return { success: true, changed, config: merged } as const;
+  return { success: true, changed, config: merged };
 }
 
-async function pushPreferences(
+async function push(
   config: AppConfig,
   previous: AppConfig,
-  context: RequestContext,
+  service: Service,
 ): Promise<CloudSyncOutcome> {
   const patch = changedPreferences(
     getSharedPreferencesFromConfig(previous),
     getSharedPreferencesFromConfig(config),
   );
   if (patch === undefined) return { success: true, changed: false, config };
-  const read = await fetchCloudPreferences(context);
-  if (!("success" in read)) return read;
 
-  const write = ({ version, preferences }: PreferencesEnvelope) =>
-    pushCloudPreferences({
-      ...context,
-      expectedVersion: version,
-      preferences: mergePreferenceChanges(preferences, patch),
-    });
-  let written = await write(read.envelope);
-  let fallbackReason = "Cloud sync failed.";
-  if ("conflict" in written) {
-    written = await write(written.envelope);
-    fallbackReason = "Cloud sync failed after conflict retry.";
-  }
-  if ("success" in written) {
-    const merged = applySharedPreferencesToConfig(config, written.envelope.preferences);
-    return { success: true, changed: true, config: merged };
-  }
-  const status = "status" in written ? written.status : null;
-  return { skipped: true, status, reason: written.reason || fallbackReason, config };
+  // What only another computer changed keeps the account's value.
+  const write = ({ version, preferences }: AccountCopy) => {
+    const next = simplemerge(preferences as unknown, patch);
+    const body = JSON.stringify({ expectedVersion: version, preferences: next });
+    return ask(service, "push", { method: "PUT", body });
+  };
+  const read = await fetchCopy(service);
+  if (!read.success) return read;
+  let written = await write(read.copy);
+  if (!written.success && written.copy) written = await write(written.copy);
+  if (!written.success) return written;
+  const merged = applySharedPreferencesToConfig(config, written.copy.preferences);
+  return { success: true, changed: true, config: merged };
 }
 
-/** Pulls the account's preferences, or pushes what changed from `previousCfg` to `cfg`. */
-export async function syncSharedPreferencesWithCloud({
+/** Pulls the account's preferences; with `previousCfg`, pushes what changed from there to `cfg`. */
+export function syncSharedPreferencesWithCloud({
   cfg,
   previousCfg,
-  pushLocal = false,
-  ...context
-}: RequestContext & {
-  cfg: AppConfig;
-  previousCfg?: AppConfig;
-  pushLocal?: boolean;
-}): Promise<CloudSyncOutcome> {
+  ...service
+}: Service & { cfg: AppConfig; previousCfg?: AppConfig }): Promise<CloudSyncOutcome> {
   const config = normalizeConfig(cfg);
-  if (!pushLocal) return pullPreferences(config, context);
-  if (!previousCfg) {
-    return { skipped: true, reason: "Missing previous preferences for safe sync." };
-  }
-  return pushPreferences(config, previousCfg, context);
-}
-
-export function isCurrentConfigRevision(expected: unknown, current: unknown): boolean {
-  return Number.isInteger(expected) && expected === current;
+  return previousCfg ? push(config, previousCfg, service) : pull(config, service);
 }
