@@ -24,8 +24,10 @@ const app = spawn(
 const log = createWriteStream(LOG_FILE);
 app.stderr.pipe(log);
 app.stdout.pipe(log);
+let isReady = false;
 createInterface(app.stdout).on("line", (line) => {
   if (!line.includes(READY)) return;
+  isReady = true;
   console.log(`
 Tovrin is ready.
   1. Press "Sign in" in its window. Your browser opens: any name will do, the service is a
@@ -41,6 +43,7 @@ process.on("SIGINT", () => {});
 process.once("SIGTERM", () => app.kill());
 app.once("exit", async (code) => {
   await cloud.stop();
-  if (code) console.error(`Tovrin ended with code ${code}; its log is in ${LOG_FILE}.`);
+  if (!isReady) console.error(`Tovrin did not start, or runs already. Its log: ${LOG_FILE}`);
+  else if (code) console.error(`Tovrin ended with code ${code}. Its log: ${LOG_FILE}`);
   process.exitCode = code ?? 0;
 });
