@@ -5,26 +5,18 @@ import {
   type SessionProfile,
   SIGN_IN_CALLBACK,
 } from "../../src/shared/cloud/protocol.ts";
+import {
+  type CloudSharedPreferences,
+  DEFAULT_CLOUD_SHARED_PREFERENCES,
+  type PreferencesWrite,
+} from "../../src/shared/settings/cloud-shared-preferences.ts";
 import type { Script } from "./scripted.ts";
 import { openToken, sealToken } from "./sealed-token.ts";
 
-type StoredPreferences = { version: number; updatedAt: string; preferences: unknown };
-
-const FIRST_PREFERENCES = {
-  userContext: { background: "", writingStyle: "" },
-  cleanupRules: {
-    replace: [],
-    fillerWords: [],
-    fillerSoundPatterns: [],
-    vocabularyHints: [],
-    otherInstructions: "",
-  },
-  output: { paste: true, clipboard: true },
-  routing: { transcription: { mode: "cloud" } },
-  modes: {
-    transcription: { transcription: { language: "en", languageHints: [] } },
-    translation: { targetLanguages: [] },
-  },
+type StoredPreferences = {
+  version: number;
+  updatedAt: string;
+  preferences: CloudSharedPreferences;
 };
 
 export function createAccounts(script: Script) {
@@ -95,14 +87,15 @@ export function createAccounts(script: Script) {
 
     preferencesOf(userId: string): StoredPreferences {
       const updatedAt = new Date(0).toISOString();
-      return preferences.get(userId) ?? { version: 0, updatedAt, preferences: FIRST_PREFERENCES };
+      const first = { version: 0, updatedAt, preferences: DEFAULT_CLOUD_SHARED_PREFERENCES };
+      return preferences.get(userId) ?? first;
     },
     /** Null when another write came first. */
-    writePreferences(userId: string, expectedVersion: number | null, value: unknown) {
+    writePreferences(userId: string, { expectedVersion, preferences: next }: PreferencesWrite) {
       const { version } = this.preferencesOf(userId);
       if (expectedVersion !== null && expectedVersion !== version) return null;
       const updatedAt = new Date().toISOString();
-      const stored = { version: version + 1, updatedAt, preferences: value };
+      const stored = { version: version + 1, updatedAt, preferences: next };
       preferences.set(userId, stored);
       return stored;
     },

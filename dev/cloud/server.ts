@@ -19,6 +19,8 @@ import {
   UPDATE_REQUIRED_CODE,
   type V2StreamEvent,
 } from "../../src/shared/cloud/protocol.ts";
+import { errorMessage } from "../../src/shared/errors/error-message.ts";
+import { parsePreferencesWrite } from "../../src/shared/settings/cloud-shared-preferences.ts";
 import { callbackAddress, createAccounts, signInPage } from "./accounts.ts";
 import { answerEvents, type Question } from "./answer.ts";
 import { createRealtimeService, sleepUntil } from "./realtime.ts";
@@ -132,8 +134,7 @@ export async function startDevCloud(options: { port?: number; webPort?: number }
     },
     [`PUT ${CLOUD_PATHS.preferences}`]: ({ request, body }) => {
       const { userId } = userOf(request);
-      const write = json<{ expectedVersion: number | null; preferences: unknown }>(body);
-      const stored = accounts.writePreferences(userId, write.expectedVersion, write.preferences);
+      const stored = accounts.writePreferences(userId, parsePreferencesWrite(json(body)));
       if (stored) return { success: true, userId, ...stored };
       const current = accounts.preferencesOf(userId);
       throw new Refusal(409, "version_conflict", "The preferences changed elsewhere.", current);
@@ -266,7 +267,7 @@ export async function startDevCloud(options: { port?: number; webPort?: number }
       if (answered !== undefined) sendJson(response, 200, answered);
     } catch (error) {
       if (response.headersSent) return void response.destroy();
-      const refusal = error instanceof Refusal ? error : badRequest("The request makes no sense.");
+      const refusal = error instanceof Refusal ? error : badRequest(errorMessage(error));
       sendJson(response, refusal.status, refusal.body);
     }
   }
