@@ -3,6 +3,7 @@ import { app, powerMonitor, screen } from "electron";
 import type { PublicAuthState } from "../../shared/cloud/account.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
+import { getApplicationName } from "../../shared/settings/config-normalize.ts";
 import { resetSharedPreferences } from "../../shared/settings/shared-preferences.ts";
 import { createAuthManager } from "../account/auth-manager.ts";
 import type { ControllerState } from "../app/controller-state.ts";
@@ -133,8 +134,7 @@ function bootstrap(state: ControllerState): void {
   state.authManager.loadPersistedSession();
   openHistory(state);
 
-  const { name } = context.getConfig().app;
-  if (typeof name === "string" && name.trim() !== "") app.setName(name);
+  app.setName(getApplicationName(context.getConfig()));
   applyNativeTheme(context.getConfig());
   state.appUpdater = context.appUpdater = createUpdater(state, context);
   state.startupBackgroundCoordinator = createStartupTasks(state, liveSettings);
