@@ -1,5 +1,5 @@
 import { teardownQuickRecordingMicrophone } from "../../src/shared/audio/microphone.ts";
-import { getUserFacingError } from "../../src/shared/errors/user-facing-error.ts";
+import { formatUserFacingErrorText } from "../../src/shared/errors/user-facing-error.ts";
 import { bridge } from "../../src/shared/ipc/page-bridge.ts";
 import { isRecord } from "../../src/shared/ipc/value-limits.ts";
 import {
@@ -21,12 +21,8 @@ import {
   publishStateChanges,
 } from "./state-publisher.ts";
 
-function showFailureOf(operation: string) {
-  return (error: unknown): void => {
-    const { title, message } = getUserFacingError(error, { operation });
-    setError(`${title}. ${message}`);
-  };
-}
+const showFailureOf = (operation: string) => (error: unknown) =>
+  setError(formatUserFacingErrorText(error, operation));
 
 function followController(hotkeyHandler: EngineHotkeyHandler): void {
   const api = bridge();

@@ -1,5 +1,5 @@
 import { create } from "zustand";
-import { getUserFacingError } from "../../src/shared/errors/user-facing-error.ts";
+import { formatUserFacingErrorText } from "../../src/shared/errors/user-facing-error.ts";
 import { callEngineCommand, subscribeEngineState } from "../../src/shared/voice/engine-client.ts";
 import type { DictationUiSnapshot } from "../../src/shared/voice/engine-state.ts";
 
@@ -47,8 +47,7 @@ async function tellFailure(command: Promise<unknown>): Promise<void> {
   } catch (error) {
     // An engine at work tells its own failures; a late answer is none.
     if (getState().dictationSnapshot.statusState !== "idle") return;
-    const { title, message } = getUserFacingError(error, { operation: "voice engine" });
-    setState({ commandError: `${title}. ${message}` });
+    setState({ commandError: formatUserFacingErrorText(error, "voice engine") });
   }
 }
 

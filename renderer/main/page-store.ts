@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import { type PublicAuthState, signedOutAuthState } from "../../src/shared/cloud/account.ts";
-import { getUserFacingError } from "../../src/shared/errors/user-facing-error.ts";
+import { formatUserFacingErrorText } from "../../src/shared/errors/user-facing-error.ts";
 import type { OperationResult } from "../../src/shared/ipc/operation-result.ts";
 import { bridge } from "../../src/shared/ipc/page-bridge.ts";
 import type { AppConfig } from "../../src/shared/settings/app-config.ts";
@@ -26,11 +26,6 @@ export const usePageStore = create<PageStore>(() => ({
 
 const { setState } = usePageStore;
 
-function describeFailure(error: unknown, operation: string): string {
-  const { title, message } = getUserFacingError(error, { operation });
-  return `${title}. ${message}`;
-}
-
 export async function loadPageStore(): Promise<void> {
   bridge().onAuthStateChanged((authState) => setState({ authState }));
   bridge().onConfigStateChanged((config) => setState({ config }));
@@ -38,7 +33,7 @@ export async function loadPageStore(): Promise<void> {
     const [authState, config] = await Promise.all([bridge().getAuthState(), bridge().getConfig()]);
     setState({ authState, config });
   } catch (error) {
-    setState({ errorText: describeFailure(error, "startup configuration load") });
+    setState({ errorText: formatUserFacingErrorText(error, "startup configuration load") });
   }
   setState({ isLoaded: true });
 }
@@ -50,11 +45,11 @@ async function readAnswer(request: Promise<AccountAnswer>): Promise<Partial<Page
   const operation = "account";
   try {
     const answer = await request;
-    if (!answer.success) return { errorText: describeFailure(answer, operation) };
+    if (!answer.success) return { errorText: formatUserFacingErrorText(answer, operation) };
     const { authState, config } = answer;
     return { authState, ...(config ? { config } : {}) };
   } catch (error) {
-    return { errorText: describeFailure(error, operation) };
+    return { errorText: formatUserFacingErrorText(error, operation) };
   }
 }
 

@@ -1,6 +1,9 @@
 import { QueryClient, QueryClientProvider, useQuery } from "@tanstack/react-query";
 import { useEffect } from "react";
-import { getUserFacingError } from "../../src/shared/errors/user-facing-error.ts";
+import {
+  formatUserFacingErrorText,
+  getUserFacingError,
+} from "../../src/shared/errors/user-facing-error.ts";
 import type { HistoryListItem } from "../../src/shared/history/history-records.ts";
 import { bridge } from "../../src/shared/ipc/page-bridge.ts";
 import { formatContextualDateTime } from "../../src/shared/voice/date-labels.ts";
@@ -77,8 +80,7 @@ function RecentRequestList() {
   );
 
   if (error) {
-    const { title, message } = getUserFacingError(error, { operation: "history" });
-    return <InlineStatusAlert isError message={`${title}. ${message}`} />;
+    return <InlineStatusAlert isError message={formatUserFacingErrorText(error, "history")} />;
   }
   if (!data) return null;
   const items = data.filter(({ requestId }) => requestId !== shownRequestId);

@@ -200,6 +200,12 @@ export function getUserFacingError(
   };
 }
 
+/** The failure as one line of text. */
+export function formatUserFacingErrorText(error: unknown, operation: string): string {
+  const { title, message } = getUserFacingError(error, { operation });
+  return `${title}. ${message}`;
+}
+
 function selectDefinition(error: unknown, operation: string): UserFacingErrorDefinition {
   const explicitCode = getExplicitCode(error);
   const text = `${operation} ${getErrorMessage(error)} ${explicitCode}`.toLowerCase();

@@ -1,4 +1,4 @@
-import { getUserFacingError } from "../errors/user-facing-error.ts";
+import { formatUserFacingErrorText } from "../errors/user-facing-error.ts";
 import { bridge } from "../ipc/page-bridge.ts";
 import type { SelectedTextCapture } from "../native/selected-text-capture.ts";
 import type { HistoryEntryPayload, HistoryStatus } from "./history-entry-payload.ts";
@@ -60,10 +60,8 @@ export function describeHistoryRetryResult({
   warningMessage,
 }: Omit<HistoryRetryApplied, "itemId">): HistoryRetryStatus {
   if (status === "error") {
-    const { title, message } = getUserFacingError(errorMessage || "Retry failed", {
-      operation: "history retry",
-    });
-    return { message: `${title}. ${message}`, isError: true };
+    const message = formatUserFacingErrorText(errorMessage || "Retry failed", "history retry");
+    return { message, isError: true };
   }
   if (status === "warning") {
     const warning = warningMessage || "Used fallback output.";
