@@ -2,9 +2,10 @@ import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:f
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { EMPTY_ACTIVE_WINDOW, getActiveWindowInfo } from "./active-window.ts";
 import type { GestureReleaseResult } from "./gesture-release-waits.ts";
-import { stopNativeContextReader } from "./native-context-reader.ts";
-import { stopNativeTextWriter } from "./native-text-writer.ts";
+import { execNativeContextReaderJson, stopNativeContextReader } from "./native-context-reader.ts";
+import { execNativeTextWriterJson, stopNativeTextWriter } from "./native-text-writer.ts";
 import { pasteText } from "./paste-text.ts";
 import { captureSelectedTextForCopilot } from "./selected-text-capture.ts";
 import { typeText } from "./type-text.ts";
@@ -32,6 +33,7 @@ vi.mock("electron", () => {
   }
   return {
     app: { isPackaged: false, getAppPath: () => desktop.appRoot },
+    screen: { getDisplayMatching: () => ({ id: 7, scaleFactor: 1.5 }) },
     ClipboardItem,
     clipboard: {
       read: async () => {
@@ -64,7 +66,7 @@ function script(answers: Record<string, object>) {
   writeFileSync(path.join(folder, "answers.json"), JSON.stringify(answers));
 }
 
-beforeAll(() => {
+beforeAll(async () => {
   mkdirSync(programs, { recursive: true });
   desktop.appRoot = path.join(folder, "out/app");
   for (const name of ["text-writer.exe", "context-reader.exe"]) {
@@ -81,7 +83,19 @@ require("node:readline").createInterface({ input: process.stdin }).on("line", (l
     );
     chmodSync(program, 0o755);
   }
-});
+  // On a busy machine a program's start alone takes longer than some commands may.
+  setPlatform("win32");
+  script({});
+  const patient = { timeoutMs: 30_000 };
+  await Promise.allSettled([
+    execNativeContextReaderJson("active_window", {}, patient),
+    execNativeContextReaderJson("cursor_context", {}, patient),
+    execNativeContextReaderJson("selected_text", {}, patient),
+    execNativeTextWriterJson("paste", {}, patient),
+    execNativeTextWriterJson("paste_insert", {}, patient),
+    execNativeTextWriterJson("copy_selection", {}, patient),
+  ]);
+}, 40_000);
 beforeEach(() => {
   setPlatform("win32");
   vi.spyOn(console, "warn").mockImplementation(() => {});
@@ -172,4 +186,32 @@ it("puts the user's clipboard back after copying the selection, even when the co
   desktop.isClipboardReadable = false;
   await expect(captureSelectedTextForCopilot()).rejects.toThrow("clipboard is busy");
   expect(desktop.clipboard).toBe("mine");
+});
+
+it("knows the window in front and where it lies, or answers that there is none", async () => {
+  script({
+    active_window: {
+      titleBase64: base64("Übersicht"),
+      pid: 4,
+      hwnd: " 100 ",
+      bounds: { x: 300, y: 150, width: 1920, height: 1080 },
+      clientBounds: { x: 300, y: 150, width: 0, height: 1080 },
+    },
+  });
+  vi.spyOn(Date, "now").mockReturnValue(Date.now());
+  const info = await getActiveWindowInfo();
+  expect(info).toEqual({
+    ...EMPTY_ACTIVE_WINDOW,
+    title: "Übersicht",
+    pid: 4,
+    hwnd: "100",
+    bounds: { x: 200, y: 100, width: 1280, height: 720 },
+    displayId: "7",
+  });
+
+  script({});
+  expect(await getActiveWindowInfo()).toBe(info);
+  expect(await getActiveWindowInfo({ fresh: true })).toEqual(EMPTY_ACTIVE_WINDOW);
+  expect(await getActiveWindowInfo()).toEqual(EMPTY_ACTIVE_WINDOW);
+  expect(console.warn).toHaveBeenCalledOnce();
 });
