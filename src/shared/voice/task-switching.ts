@@ -152,12 +152,15 @@ function takeTask(task: VoiceSessionTask, trigger: TriggerContext | null): void 
   if (!isCopilotTask(task)) applyImproveWriting(task === "dictation");
 }
 
-/** Puts everything back as it was before the server refused the task. */
+/** Goes back to the task that the server has. */
 function undoSwitch(previous: ActiveRecording, refusedTask: VoiceSessionTask): void {
-  switchCopilotContext(previous.task, refusedTask);
-  takeTask(previous.task, previous.trigger);
-  if (!isCopilotTask(refusedTask)) applyImproveWriting(previous.improveWriting);
-  publishQuickRecordingOverlayState(previous.task);
+  // The user may have asked for yet another task, whose own answer is still to come.
+  if (state.activeRecordingMode !== refusedTask) return;
+  const task = state.acknowledgedRecordingMode ?? previous.task;
+  switchCopilotContext(task, refusedTask);
+  takeTask(task, previous.trigger);
+  if (isCopilotTask(task)) applyImproveWriting(previous.improveWriting);
+  publishQuickRecordingOverlayState(task);
 }
 
 async function isAcceptedByServer(
@@ -195,6 +198,7 @@ export async function switchMutableRecordingTask(
   // The chat panel takes the question as a transcription: the server's task stays as it is.
   const needsServer = transport === "realtime" && target !== "copilotChat";
   if (needsServer && !(await isAcceptedByServer(target, trigger, previous))) return false;
+  state.acknowledgedRecordingMode = target;
 
   if (transport !== "local-realtime" && isLatchTriggerContext(normalized)) {
     state.overlayRecordingLatched = true;
