@@ -178,6 +178,7 @@ export function createRealtimeService(
     request.isAnswering = true;
     const startedAtMs = Date.now();
     const scripted = script.takeAnswer();
+    if (scripted.transcript !== undefined) request.recogniser.cancel();
     const words = scripted.transcript ?? (await request.recogniser.finish());
     await sleepUntil(stop.atMs + (scripted.delayMs ?? 0));
     if (request.canceled) return;

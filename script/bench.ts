@@ -1,0 +1,78 @@
+import { loadavg } from "node:os";
+import { setTimeout as delay } from "node:timers/promises";
+import {
+  type BenchRun,
+  compareDictations,
+  dictateOnce,
+  holdKeys,
+  holdMicrophone,
+  startBenchRun,
+  switchTransport,
+} from "../dev/bench/dictations.ts";
+import { compareThroughDrop } from "../dev/bench/dropped-connection.ts";
+import {
+  compareAtRest,
+  compareMemory,
+  compareStarts,
+  compareWhileRecording,
+} from "../dev/bench/presence.ts";
+import { formatTable, type Row } from "../dev/bench/table.ts";
+
+const TEN_MINUTES_MS = 600_000;
+const LONG_TEXT_TIMEOUT_MS = 60_000;
+/** As long as the longest lost connection, so that no stretch of sound is like another. */
+const SPOKEN_TEXT = `Early in the morning the baker opens his shop and puts the bread in the window.
+  A tall woman with a red umbrella buys two rolls and asks about the weather on the coast.
+  He tells her that the ferry was late because of the fog, and that the harbour was full of gulls.
+  Later a boy on a bicycle brings the newspapers, drops three of them, and picks them up again.
+  The school across the road rings its bell at eight, and for a moment the street is very loud.
+  Then it is quiet, the dog under the table sleeps, and the clock above the oven ticks.
+  At noon the mechanic comes for soup, complains about his knee, and pays with a handful of coins.
+  When the lamps are lit the baker counts the money, sweeps the floor, and locks the green door.
+  Nobody sees the cat that stays inside, eats the last piece of cheese, and waits for the mice.`;
+
+const isQuick = process.argv.includes("--quick");
+const counts = isQuick
+  ? { dictations: 4, starts: 2, stretches: 4 }
+  : { dictations: 50, starts: 50, stretches: 50 };
+const dropsMs = isQuick ? [1000] : [1000, 5000, 30_000];
+
+async function dictateForLong(run: BenchRun): Promise<void> {
+  await run.desktop.clearText();
+  await holdKeys(run, TEN_MINUTES_MS);
+  await run.waitForText(LONG_TEXT_TIMEOUT_MS);
+}
+
+async function measure(run: BenchRun): Promise<Row[]> {
+  const rows = await compareDictations(
+    run,
+    { transport: "realtime", microphone: "fresh" },
+    counts.dictations,
+  );
+  for (const dropMs of dropsMs) rows.push(await compareThroughDrop(run, dropMs));
+  await holdMicrophone(run);
+  await switchTransport(run, "batch");
+  const batch = { transport: "batch", microphone: "held" } as const;
+  rows.push(...(await compareDictations(run, batch, counts.dictations)));
+  rows.push(...(await compareWhileRecording(run, counts.stretches)));
+  rows.push(...(await compareAtRest(run, counts.stretches)));
+  rows.push(...(await compareStarts(run.desktop.env, counts.starts)));
+  if (isQuick) return rows;
+  const dictateOften = async () => {
+    for (let i = 0; i < 200; i += 1) await dictateOnce(run);
+  };
+  rows.push(await compareMemory("Memory after 200 short dictations", run, dictateOften));
+  rows.push(await compareMemory("Memory after one of ten minutes", run, () => dictateForLong(run)));
+  return rows;
+}
+
+const run = await startBenchRun(SPOKEN_TEXT);
+try {
+  await dictateOnce(run);
+  await delay(1000);
+  console.log(formatTable(await measure(run)));
+} finally {
+  await run.stop();
+}
+console.log(`\nLoad of the machine: ${loadavg()[0]?.toFixed(1)}. Times hold for a quiet one.`);
+console.log("More: node script/bench-history.ts (history), node script/bench-audio.ts (resampler)");
