@@ -5,6 +5,7 @@ import type {
   OverlayToastRequest,
   OverlayToastVariant,
 } from "../../shared/overlay/overlay-toast.ts";
+import { fieldsOf } from "../../shared/settings/fields-of.ts";
 
 const DEFAULT_DURATION_MS = 4000;
 const MIN_DURATION_MS = 1200;
@@ -15,9 +16,6 @@ export const MAX_DIAGNOSTIC_TEXT_LENGTH = 4096;
 const VARIANTS: readonly unknown[] = ["info", "success", "warning", "error"];
 
 const trimmed = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
-
-const fieldsOf = (value: unknown): Record<string, unknown> =>
-  typeof value === "object" && value !== null ? { ...value } : {};
 
 export function normalizeToastDestination(value: unknown): OverlayToastDestination | null {
   const { kind, section } = fieldsOf(value);

@@ -1,6 +1,8 @@
 import type { PublicAuthState } from "../../shared/cloud/account.ts";
 import { isRecord } from "../../shared/ipc/value-limits.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
+import { deepFreeze } from "../../shared/settings/deep-freeze.ts";
+import { fieldsOf } from "../../shared/settings/fields-of.ts";
 import {
   type ModelState,
   PERMISSION_STATES,
@@ -70,31 +72,31 @@ export function createVoiceCapabilityService(
 export function buildVoiceCapabilitySnapshot(sources: CapabilitySources): VoiceCapabilitySnapshot {
   const { authState, config } = sources;
   const { cloudAccess, copilotAccess, meetingAccess, meetingCloudAccess } = authState.entitlements;
-  const permissions = isRecord(sources.permissions) ? sources.permissions : {};
-  return Object.freeze({
+  const permissions = fieldsOf(sources.permissions);
+  return deepFreeze({
     revision: sources.revision,
     updatedAtMs: Date.now(),
-    auth: Object.freeze({
-      authenticated: authState.isAuthenticated === true,
-      cloudAccess: cloudAccess === true,
-      copilotAccess: copilotAccess === true,
-      meetingAccess: meetingAccess === true,
-      meetingCloudAccess: meetingCloudAccess === true,
-    }),
-    routes: Object.freeze({
-      transcription: config.routing.transcription.mode === "local" ? "local" : "cloud",
-      meeting: config.routing.meeting.mode === "local" ? "local" : "cloud",
-    }),
-    models: Object.freeze({
+    auth: {
+      authenticated: authState.isAuthenticated,
+      cloudAccess,
+      copilotAccess,
+      meetingAccess,
+      meetingCloudAccess,
+    },
+    routes: {
+      transcription: config.routing.transcription.mode,
+      meeting: config.routing.meeting.mode,
+    },
+    models: {
       transcription: normalizeModelState(sources.transcriptionModelStatus),
       cleanup: normalizeModelState(sources.cleanupModelStatus),
       meeting: normalizeModelState(sources.meetingModelStatus),
-    }),
-    permissions: Object.freeze({
+    },
+    permissions: {
       microphone: normalizePermission(permissions.microphone),
       accessibility: normalizePermission(permissions.accessibility),
       inputMonitoring: normalizePermission(permissions.inputMonitoring),
-    }),
+    },
   });
 }
 

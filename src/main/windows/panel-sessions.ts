@@ -1,5 +1,6 @@
 import type { BrowserWindow } from "electron";
 import type { EventChannelName, PayloadOf } from "../../shared/ipc/contract.ts";
+import { fieldsOf } from "../../shared/settings/fields-of.ts";
 import {
   mergePanelSessionSnapshot,
   normalizePanelSessionId,
@@ -21,9 +22,6 @@ import { isLiveWindow, sendToSurface, windowState } from "./window-state.ts";
 // is handed over again.
 
 type Fields = Record<string, unknown>;
-
-const fieldsOf = (value: unknown): Fields =>
-  typeof value === "object" && value !== null && !Array.isArray(value) ? { ...value } : {};
 
 const lengthOf = (value: unknown): number => (typeof value === "string" ? value.length : 0);
 
@@ -185,7 +183,7 @@ function flushPanelSession(sessionId: number): void {
 
 /** Sends a message of a session, or keeps it until the page has confirmed the session. */
 export function sendToPanelSession(channel: PanelSessionChannel, payload: unknown): boolean {
-  const message = fieldsOf(payload);
+  const message = { ...fieldsOf(payload) };
   const sessionId = normalizePanelSessionId(message.sessionId) || panelState.assignedSessionId;
   const skip = (reason: string) => {
     logPanelDiagnostic("sendToPanelSession skipped", { channel, sessionId, reason });
@@ -238,7 +236,7 @@ export function sendRecordingDoneToActivePanel(payload: unknown): number | false
 }
 
 export function updatePanelSessionContext(payload: unknown): boolean {
-  const update = fieldsOf(payload);
+  const update = { ...fieldsOf(payload) };
   const sessionId = normalizePanelSessionId(update.sessionId);
   if (sessionId === 0) return false;
   if (sessionId !== panelState.assignedSessionId) return true;

@@ -1,3 +1,4 @@
+import { isRecord } from "../ipc/value-limits.ts";
 import type { OutputDelivery, V2Result, V2StreamPayloads } from "./protocol.ts";
 
 export type V2StreamHandlers = {
@@ -116,8 +117,4 @@ function streamError(payload: Record<string, unknown>): CloudStreamError {
 
 function textOr(value: unknown, fallback: string): string {
   return typeof value === "string" && value ? value : fallback;
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

@@ -1,3 +1,6 @@
+import { isRecord } from "../ipc/value-limits.ts";
+import { fieldsOf } from "../settings/fields-of.ts";
+
 /** What a crash report may hold: where something failed, never what it was about. */
 export interface DiagnosticEvent {
   event_id?: string | number;
@@ -41,9 +44,6 @@ const ERROR_TYPES: readonly unknown[] = [
   "TimeoutError",
 ];
 
-type Fields = Record<string, unknown>;
-const fieldsOf = (value: unknown): Fields =>
-  typeof value === "object" && value !== null ? (value as Fields) : {};
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 function scrubFrame(value: unknown): DiagnosticFrame {
@@ -67,17 +67,16 @@ function scrubException(value: unknown): DiagnosticException {
 
 /** Builds a new event from the few fields that are safe; everything else stays on the machine. */
 export function scrubDiagnosticEvent(event: unknown): DiagnosticEvent | null {
-  if (typeof event !== "object" || event === null) return null;
-  const incoming = event as Fields;
+  if (!isRecord(event)) return null;
   const scrubbed: DiagnosticEvent = {};
   for (const field of PLAIN_FIELDS) {
-    const value = incoming[field];
+    const value = event[field];
     if (typeof value === "string" || typeof value === "number") scrubbed[field] = value;
   }
-  if (incoming.message) {
+  if (event.message) {
     scrubbed.message = "Diagnostic event. Request content was not retained.";
   }
-  const exceptions = fieldsOf(incoming.exception).values;
+  const exceptions = fieldsOf(event.exception).values;
   if (Array.isArray(exceptions)) scrubbed.exception = { values: exceptions.map(scrubException) };
   return scrubbed;
 }
