@@ -1,6 +1,7 @@
 import { BrowserWindow } from "electron";
 import type { PublicAuthState } from "../../shared/cloud/account.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
+import { sanitizeDiagnosticText } from "../../shared/errors/user-facing-error.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import { resetSharedPreferences } from "../../shared/settings/shared-preferences.ts";
 import type { ControllerState, ModelWarmupRequest } from "../app/controller-state.ts";
@@ -96,7 +97,8 @@ export function createLiveSettings(
       }
     }
     if (!outcome.success) {
-      console.info("Cloud preference sync skipped:", outcome.reason);
+      // The reason may be a whole page that some other server answered with.
+      console.info("Cloud preference sync skipped:", sanitizeDiagnosticText(outcome.reason));
       return { ...NOT_PULLED, skippedBecause: outcome.reason };
     }
     const isSameUser = userId !== "" && authManager.getAuthState().userId === userId;
