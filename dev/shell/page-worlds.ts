@@ -125,6 +125,18 @@ export function createWorldLink(node: EventTarget, here: string, there: string):
 
 /** Runs in the page's own world, before its code. */
 export function runPageWorld(createLink: typeof createWorldLink, secret: string): void {
+  // The browser does not know where on the screen the page's window stands, nor that it may follow
+  // the pointer: until the next press, all positions count from where it stood at the last one.
+  const origin = { X: 0, Y: 0 };
+  const noteOrigin = () => Object.assign(origin, { X: screenX, Y: screenY });
+  globalThis.addEventListener("pointerdown", noteOrigin, true);
+  for (const axis of ["X", "Y"] as const) {
+    Object.defineProperty(MouseEvent.prototype, `screen${axis}`, {
+      get(this: MouseEvent) {
+        return this[`client${axis}`] + origin[axis];
+      },
+    });
+  }
   const deepFreeze = (value: unknown): unknown => {
     if (value !== null && typeof value === "object" && !ArrayBuffer.isView(value)) {
       Object.values(value).forEach(deepFreeze);

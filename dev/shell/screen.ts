@@ -2,17 +2,21 @@ import { EventEmitter } from "node:events";
 
 const PANEL_HEIGHT = 32;
 
-function makeDisplay(id: number, bounds: Electron.Rectangle): Electron.Display {
-  const { x, y, width, height } = bounds;
+export interface DisplayArea extends Electron.Rectangle {
+  scaleFactor?: number;
+}
+
+function makeDisplay(id: number, area: DisplayArea): Electron.Display {
+  const { x, y, width, height, scaleFactor = Number(process.env.SHELL_SCALE_FACTOR ?? 1) } = area;
   const workArea = { x, y: y + PANEL_HEIGHT, width, height: height - PANEL_HEIGHT };
   const size = { width, height };
   return {
     id,
-    bounds,
+    bounds: { x, y, width, height },
     workArea,
     size,
     workAreaSize: { width: workArea.width, height: workArea.height },
-    scaleFactor: Number(process.env.SHELL_SCALE_FACTOR ?? 1),
+    scaleFactor,
     rotation: 0,
     label: `Display ${id}`,
     internal: false,
@@ -81,7 +85,7 @@ class ShellScreen extends EventEmitter {
     this.#cursor = point;
   }
 
-  connectDisplays(areas: Electron.Rectangle[]): void {
+  connectDisplays(areas: DisplayArea[]): void {
     const before = this.#displays;
     this.#displays = areas.map((area, index) => makeDisplay(index + 1, area));
     for (const display of this.#displays.slice(before.length)) {
@@ -89,8 +93,8 @@ class ShellScreen extends EventEmitter {
     }
     for (const display of before.slice(areas.length)) this.emit("display-removed", {}, display);
     this.#displays.slice(0, before.length).forEach((display, index) => {
-      if (JSON.stringify(display.bounds) === JSON.stringify(before[index]?.bounds)) return;
-      this.emit("display-metrics-changed", {}, display, ["bounds", "workArea"]);
+      if (JSON.stringify(display) === JSON.stringify(before[index])) return;
+      this.emit("display-metrics-changed", {}, display, ["bounds", "workArea", "scaleFactor"]);
     });
   }
 }

@@ -7,8 +7,11 @@ import { openedAddresses } from "./external-links.ts";
 import { registeredShortcuts, triggerShortcut } from "./global-shortcut.ts";
 import { Menu } from "./menu.ts";
 import { Notification } from "./notification.ts";
-import { screen } from "./screen.ts";
+import { type DisplayArea, screen } from "./screen.ts";
 import { Tray } from "./tray.ts";
+
+const DRAG_STEPS = 10;
+const DRAG_STEP_MS = 20;
 
 function windowOf(id: number): BrowserWindow {
   const window = BrowserWindow.fromId(id);
@@ -16,18 +19,49 @@ function windowOf(id: number): BrowserWindow {
   return window;
 }
 
+async function centreOf(window: BrowserWindow, selector: string): Promise<Electron.Point> {
+  const centre = await window.webContents.executeJavaScript(`(() => {
+    const box = document.querySelector(${JSON.stringify(selector)})?.getBoundingClientRect();
+    return box && { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+  })()`);
+  if (!centre) throw new Error(`Nothing in the page matches ${selector}.`);
+  return centre as Electron.Point;
+}
+
 /** What a person at the machine could see and do, for tests in the parent process. */
 const hooks = {
   windows: () => BrowserWindow.getAllWindows().map((window) => window.describe()),
   evaluate: (id: number, code: string) => windowOf(id).webContents.executeJavaScript(code, true),
   async click(id: number, selector: string, button?: "left" | "right") {
-    const page = windowOf(id).webContents;
-    const centre = await page.executeJavaScript(`(() => {
-      const box = document.querySelector(${JSON.stringify(selector)})?.getBoundingClientRect();
-      return box && [box.x + box.width / 2, box.y + box.height / 2];
-    })()`);
-    if (!Array.isArray(centre)) throw new Error(`Nothing in the page matches ${selector}.`);
-    await page.click(centre[0], centre[1], button);
+    const { x, y } = await centreOf(windowOf(id), selector);
+    await windowOf(id).webContents.click(x, y, button);
+  },
+  async hover(id: number, selector: string) {
+    const { x, y } = await centreOf(windowOf(id), selector);
+    const bounds = windowOf(id).getBounds();
+    screen.moveCursor({ x: Math.round(bounds.x + x), y: Math.round(bounds.y + y) });
+    await windowOf(id).webContents.sendPointer("mouseMoved", x, y, "none");
+  },
+  /** Drags what matches by so many pixels; the window may follow the pointer. */
+  async drag(id: number, selector: string, byX: number, byY: number) {
+    const window = windowOf(id);
+    const grip = await centreOf(window, selector);
+    const start = window.getBounds();
+    const pointTo = async (
+      share: number,
+      type: "mousePressed" | "mouseMoved" | "mouseReleased",
+    ) => {
+      const x = Math.round(grip.x + byX * share);
+      const y = Math.round(grip.y + byY * share);
+      screen.moveCursor({ x: start.x + x, y: start.y + y });
+      await window.webContents.sendPointer(type, x, y);
+    };
+    await pointTo(0, "mousePressed");
+    for (let step = 1; step <= DRAG_STEPS; step += 1) {
+      await pointTo(step / DRAG_STEPS, "mouseMoved");
+      await new Promise((resolve) => setTimeout(resolve, DRAG_STEP_MS));
+    }
+    await pointTo(1, "mouseReleased");
   },
   type: (id: number, text: string) => windowOf(id).webContents.insertText(text),
   async screenshot(id: number, file: string) {
@@ -46,7 +80,7 @@ const hooks = {
   chooseMenuEntry: (label: string) => Menu.open?.choose(label) ?? false,
   closeMenu: () => Menu.open?.closePopup(),
   moveCursor: (x: number, y: number) => screen.moveCursor({ x, y }),
-  connectDisplays: (areas: Electron.Rectangle[]) => screen.connectDisplays(areas),
+  connectDisplays: (areas: DisplayArea[]) => screen.connectDisplays(areas),
   answerNextBox: (button: string) => void plannedAnswers.push(button),
   boxes: () => shownBoxes,
   notifications: () => Notification.shown.map(({ title, body }) => ({ title, body })),

@@ -89,6 +89,9 @@ let lastId = 0;
 nativeTheme.on("updated", () => {
   for (const page of live.values()) page.applyTheme().catch(() => {});
 });
+screen.on("display-metrics-changed", () => {
+  for (const page of live.values()) page.applyView().catch(() => {});
+});
 
 const withoutFragment = (url: string): string => url.split("#", 1)[0] ?? "";
 
@@ -203,7 +206,7 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
       // Each document asks before it is fetched, so that a navigation can be refused.
       this.#send("Fetch.enable", { patterns: [{ urlPattern: "*", resourceType: "Document" }] }),
       this.#installBridge(address),
-      this.applyView(this.#view),
+      this.applyView(),
       this.applyTheme(),
     ]);
     // A navigation that overtakes the empty first document is dropped without a word.
@@ -621,10 +624,14 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
 
   /** A real click: the page cannot tell it from a person's. */
   async click(x: number, y: number, button: "left" | "right" = "left"): Promise<void> {
-    const place = { x, y, button, clickCount: 1 };
-    await this.#send("Input.dispatchMouseEvent", { type: "mouseMoved", x, y });
-    await this.#send("Input.dispatchMouseEvent", { type: "mousePressed", ...place });
-    await this.#send("Input.dispatchMouseEvent", { type: "mouseReleased", ...place });
+    await this.sendPointer("mouseMoved", x, y, "none");
+    await this.sendPointer("mousePressed", x, y, button);
+    await this.sendPointer("mouseReleased", x, y, button);
+  }
+
+  /** One event of a pointer whose button is held down before it or after it. */
+  async sendPointer(type: string, x: number, y: number, button = "left"): Promise<void> {
+    await this.#send("Input.dispatchMouseEvent", { type, x, y, button, clickCount: 1 });
   }
 
   undo(): void {
@@ -668,7 +675,7 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
     );
   }
 
-  async applyView(view: PageView): Promise<void> {
+  async applyView(view = this.#view): Promise<void> {
     this.#view = view;
     if (!this.#targetId) return;
     const { width, height, x, y, transparent } = view;
@@ -678,7 +685,7 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
       this.#send("Emulation.setDeviceMetricsOverride", {
         width,
         height,
-        deviceScaleFactor: Number(process.env.SHELL_SCALE_FACTOR ?? 1),
+        deviceScaleFactor: screen.getDisplayMatching(view).scaleFactor,
         mobile: false,
         // The page learns where it stands; the browser knows one screen that begins at 0, 0.
         positionX: Math.max(0, x),
