@@ -13,7 +13,7 @@ const OVERLAY_INTERACTION_REGION_INTERVAL_MS = 16;
 
 let tracker: NodeJS.Timeout | null = null;
 
-export function setOverlayMousePassthrough(enabled: boolean): void {
+function applyMousePassthrough(enabled: boolean): void {
   const window = getOverlayWindow();
   if (!window || overlayState.mousePassthrough === enabled) return;
   // The page still sees the pointer move, so that it can tell when it is over the pill.
@@ -26,14 +26,22 @@ export function setOverlayMousePassthrough(enabled: boolean): void {
   });
 }
 
-function getOverlayInteractionPhase(payload?: Pick<OverlayPayload, "phase">): OverlayPhase {
-  if (payload) return payload.phase;
+export function setOverlayMousePassthrough(enabled: boolean): void {
+  applyMousePassthrough(enabled);
+  startOverlayInteractionRegionTracker();
+}
+
+function getOverlayInteractionPhase(): OverlayPhase {
   if (overlayState.toasts.active) return "toast";
   return shouldShowIdleQuickLine() ? "idle" : overlayState.indicator.phase;
 }
 
+/** Nothing is there to click, wherever the pointer goes. */
+const isUntouchable = (phase: OverlayPhase): boolean =>
+  phase === "hidden" || (phase === "idle" && !overlayState.idleHovered);
+
 function shouldLetClicksThrough(phase: OverlayPhase): boolean {
-  if (phase === "hidden" || (phase === "idle" && !overlayState.idleHovered)) return true;
+  if (isUntouchable(phase)) return true;
   const { interactionRegion: region, manualDrag, idleMenuOpen } = overlayState;
   if (manualDrag.isActive() || idleMenuOpen || region?.capturing) return false;
   const window = getOverlayWindow();
@@ -46,7 +54,9 @@ function shouldLetClicksThrough(phase: OverlayPhase): boolean {
 /** The window is larger than the pill; what lies under its empty parts must stay clickable. */
 export function syncOverlayMouseEvents(payload?: Pick<OverlayPayload, "phase">): void {
   if (!getOverlayWindow()) return;
-  setOverlayMousePassthrough(shouldLetClicksThrough(getOverlayInteractionPhase(payload)));
+  setOverlayMousePassthrough(
+    shouldLetClicksThrough(payload?.phase ?? getOverlayInteractionPhase()),
+  );
 }
 
 export function reportOverlayInteractionRegion(region: OverlayInteractionRegion): boolean {
@@ -58,11 +68,16 @@ export function reportOverlayInteractionRegion(region: OverlayInteractionRegion)
   return true;
 }
 
+function followPointer(): void {
+  const phase = getOverlayInteractionPhase();
+  applyMousePassthrough(shouldLetClicksThrough(phase));
+  // At rest this would be most of what the application does. The next change starts it again.
+  if (isUntouchable(phase)) stopOverlayInteractionRegionTracker();
+}
+
 export function startOverlayInteractionRegionTracker(): void {
-  tracker ??= setInterval(
-    () => syncOverlayMouseEvents(),
-    OVERLAY_INTERACTION_REGION_INTERVAL_MS,
-  ).unref();
+  if (!getOverlayWindow()) return;
+  tracker ??= setInterval(followPointer, OVERLAY_INTERACTION_REGION_INTERVAL_MS).unref();
 }
 
 export function stopOverlayInteractionRegionTracker(): void {
