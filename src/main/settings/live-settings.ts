@@ -187,7 +187,6 @@ export function createLiveSettings(
 
   return {
     setActiveConfig,
-    applySyncedConfig,
     syncSharedPreferencesAfterAuth,
     refreshStartupAuthAndPreferences,
     ensureSharedPreferencesPulled,

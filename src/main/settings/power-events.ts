@@ -69,7 +69,6 @@ export function createPowerEvents(
   }
 
   return {
-    sendPowerEvent,
     handleWakePowerEvent,
     handleSuspend(): void {
       sendPowerEvent("suspend");

@@ -22,17 +22,11 @@ export interface LiveTraceRun {
 type Listener = (snapshot: TracePanelSnapshot) => void;
 
 const listeners = new Set<Listener>();
-let currentRun: LiveTraceRun | null = null;
-let cachedSnapshot: TracePanelSnapshot | null = null;
+let currentSnapshot = buildSnapshotFromTrace(null);
 
 export function setLiveTrace(trace: LiveTraceRun | null): void {
-  currentRun = trace;
-  renderLiveTracePanel();
-}
-
-export function renderLiveTracePanel(): void {
-  const snapshot = buildSnapshotFromTrace(currentRun);
-  cachedSnapshot = snapshot;
+  const snapshot = buildSnapshotFromTrace(trace);
+  currentSnapshot = snapshot;
   for (const listener of [...listeners]) {
     try {
       listener(snapshot);
@@ -43,10 +37,7 @@ export function renderLiveTracePanel(): void {
   }
 }
 
-export function getTracePanelSnapshot(): TracePanelSnapshot {
-  cachedSnapshot ??= buildSnapshotFromTrace(currentRun);
-  return cachedSnapshot;
-}
+export const getTracePanelSnapshot = (): TracePanelSnapshot => currentSnapshot;
 
 export function subscribeTracePanelState(listener: Listener): () => void {
   listeners.add(listener);

@@ -21,8 +21,8 @@ import { DEFAULT_APPLICATION_NAME, DEFAULT_CONFIG } from "./config-defaults.ts";
 import { fieldsOf } from "./fields-of.ts";
 import { normalizeWhisperLanguageHints, sanitizeWhisperLanguage } from "./languages.ts";
 import {
+  LOCAL_MEETING_MODEL_ID,
   sanitizeLocalCleanupModel,
-  sanitizeLocalMeetingModel,
   sanitizeLocalTranscriptionModel,
 } from "./local-model-ids.ts";
 import { readNumber } from "./numeric-reading.ts";
@@ -209,7 +209,7 @@ export function normalizeConfig(config: unknown): AppConfig {
     },
     localCleanup: { model: sanitizeLocalCleanupModel(fieldsOf(stored.localCleanup).model) },
     meeting: {
-      localModel: sanitizeLocalMeetingModel(),
+      localModel: LOCAL_MEETING_MODEL_ID,
       captureMode: sanitizeMeetingCaptureMode(meeting.captureMode),
       identifySpeakers: sanitizeMeetingIdentifySpeakers(meeting.identifySpeakers),
     },

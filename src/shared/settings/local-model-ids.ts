@@ -1,5 +1,3 @@
-import { fieldsOf } from "./fields-of.ts";
-
 export const LOCAL_DICTATION_MODEL_IDS = Object.freeze({
   english: "tovrin-asr-english",
   multilingual: "tovrin-asr-multilingual",
@@ -21,18 +19,9 @@ export function sanitizeLocalTranscriptionModel(value: unknown): LocalDictationM
   );
 }
 
-export function getLocalTranscriptionConfig(config: unknown): { model: LocalDictationModelId } {
-  const { model } = fieldsOf(fieldsOf(config).localTranscription);
-  return { model: sanitizeLocalTranscriptionModel(model) };
-}
-
 export function sanitizeLocalCleanupModel(value: unknown): typeof LOCAL_CLEANUP_MODEL_ID {
   const isUnset = value === undefined || value === null || value === "";
   const isKnown = typeof value === "string" && value.trim() === LOCAL_CLEANUP_MODEL_ID;
   if (isUnset || isKnown) return LOCAL_CLEANUP_MODEL_ID;
   throw new Error("Unsupported offline cleanup model.");
-}
-
-export function sanitizeLocalMeetingModel(_value?: unknown): typeof LOCAL_MEETING_MODEL_ID {
-  return LOCAL_MEETING_MODEL_ID;
 }
