@@ -244,6 +244,8 @@ describe("the live transcript", () => {
     const paints = await waitForCalls(window, "overlayPreviewReportPaint", 1);
     expect(paints.at(-1)).toEqual([{ generation: 1, sequence: first.sequence }]);
 
+    await page.screenshot({ path: join(PICTURES, "live-transcript.png") });
+
     await page.mouse.move(100, 30);
     await page.mouse.wheel(0, -40);
     await vi.waitFor(async () => expect(await distanceFromEnd()).toBeGreaterThan(12));
@@ -309,7 +311,7 @@ describe.each([1, 2])("at %ix, every state", (deviceScaleFactor) => {
       () => indicator("processing", "meeting", { statusText: "Finalizing meeting..." }),
     ],
     ["processing", () => indicator("processing", "transcription")],
-    ["toast", () => toast({ variant: "success" }), { width: 240, height: 40 }],
+    ["toast", () => toast({ title: "Copied to clipboard", variant: "success" }), { width: 240, height: 40 }],
     ["toast-error", () => toast(error), { width: 420, height: 70 }],
   ];
 
