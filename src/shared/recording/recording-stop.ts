@@ -176,6 +176,8 @@ async function runPipeline(
     cleanupRules: state.config?.cleanupRules ?? null,
     localCleanup: state.config?.localCleanup ?? null,
     signal: recording.signal,
+    // Its code says more than its text, and without any words there is nothing to go on with.
+    throwOnError: recording.cloud !== null,
     ...details,
   });
   // Only a failed transcription ends here: there is nothing to deliver.
