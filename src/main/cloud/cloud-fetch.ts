@@ -23,7 +23,7 @@ type CloudUpdates = {
   onRequired: () => void;
 };
 
-const UPGRADE_REQUIRED_STATUS = 426;
+export const UPGRADE_REQUIRED_STATUS = 426;
 
 let cloudUpdates: CloudUpdates | null = null;
 

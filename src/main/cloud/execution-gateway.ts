@@ -7,6 +7,7 @@ import {
   type ExecutionSessionBody,
   type ExecutionSessionRequest,
   type ExecutionTask,
+  UPDATE_REQUIRED_MESSAGE,
   type V2WorkflowInput,
   workflowInputForTask,
 } from "../../shared/cloud/protocol.ts";
@@ -19,7 +20,7 @@ import {
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
 import { createInstallationIdStore } from "../telemetry/installation-id.ts";
-import { electronNetFetch } from "./cloud-fetch.ts";
+import { electronNetFetch, UPGRADE_REQUIRED_STATUS } from "./cloud-fetch.ts";
 
 const SESSION_TIMEOUT_MS = 15_000;
 const AUTH_WAIT = { maxWaitMs: 5_000, minRemainingMs: 30_000 };
@@ -92,6 +93,8 @@ function readTransport(value?: string): Pick<ExecutionSessionBody, "forceTranspo
 }
 
 function failureText(status: number, answer: unknown): string {
+  // The engine knows this text, whatever words the service has for it.
+  if (status === UPGRADE_REQUIRED_STATUS) return UPDATE_REQUIRED_MESSAGE;
   const { error, message } = (answer ?? {}) as CloudErrorBody;
   const text = error ?? message;
   return typeof text === "string" && text

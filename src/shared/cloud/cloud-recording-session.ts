@@ -1,3 +1,4 @@
+import { getUserFacingError } from "../errors/user-facing-error.ts";
 import type { TraceDetail } from "../history/trace-detail.ts";
 import {
   handOverToChat,
@@ -43,7 +44,10 @@ import { FRIENDLY_NO_VOICE_MESSAGE } from "../voice/failure-messages.ts";
 import { setActiveRecordingSessionState } from "../voice/recording-session.ts";
 import { recordingLifecycle, state } from "../voice/runtime-state.ts";
 import type { CloudRecordingStart } from "../voice/session-start.ts";
-import { createRecordingStartCanceledError } from "../voice/start-errors.ts";
+import {
+  createRecordingStartCanceledError,
+  VoiceSessionStartupError,
+} from "../voice/start-errors.ts";
 import type { VoiceSessionTask } from "../voice/voice-types.ts";
 import { type CloudCapture, createCloudCapture } from "./cloud-capture.ts";
 import { type CloudVoiceTransport, createCloudVoiceTransport } from "./cloud-voice-transport.ts";
@@ -137,6 +141,16 @@ async function startCapture(cloud: CloudRecording): Promise<void> {
   if (transport.failure) throw transport.failure;
 }
 
+/** The microphone works: the user must hear what is wrong with the service or the account. */
+function explainRefusal(failure: unknown): VoiceSessionStartupError {
+  const { message, title } = getUserFacingError(failure);
+  return new VoiceSessionStartupError(message, {
+    code: "cloud_session_refused",
+    title,
+    dedupeKey: "recording:start_failed",
+  });
+}
+
 /** Resolves once the microphone is captured; the session may still be on its way. */
 export async function startServerSelectedCloudRecordingSession(
   start: CloudRecordingStart,
@@ -156,7 +170,8 @@ export async function startServerSelectedCloudRecordingSession(
     await startCapture(cloud);
   } catch (failure) {
     abandonStart(recording);
-    throw toStartFailure(recording, failure);
+    const isRefused = failure === cloud.transport.failure && !recording.signal?.aborted;
+    throw isRefused ? explainRefusal(failure) : toStartFailure(recording, failure);
   }
   enterRecording();
   quietOthersAfter(cue);

@@ -1,10 +1,13 @@
+import { errorMessage } from "../errors/error-message.ts";
 import { bridge } from "../ipc/page-bridge.ts";
 import { runtimeState } from "../voice/runtime-adapter.ts";
-import type {
-  ExecutionFallback,
-  ExecutionSession,
-  ExecutionTransport,
-  V2WorkflowInput,
+import {
+  type ExecutionFallback,
+  type ExecutionSession,
+  type ExecutionTransport,
+  UPDATE_REQUIRED_CODE,
+  UPDATE_REQUIRED_MESSAGE,
+  type V2WorkflowInput,
 } from "./protocol.ts";
 
 export interface ExecutionSessionOptions {
@@ -21,6 +24,16 @@ const SAMPLE_RATES: readonly unknown[] = [16_000, 24_000];
 
 const abortError = () =>
   new DOMException("Cloud execution session request was aborted.", "AbortError");
+
+/** The shell hands on nothing but a failure's text, and puts the channel's name before it. */
+function toServiceFailure(error: unknown): Error {
+  const message = errorMessage(error).replace(
+    /^Error invoking remote method '.*?': (Error: )?/,
+    "",
+  );
+  const code = message === UPDATE_REQUIRED_MESSAGE ? UPDATE_REQUIRED_CODE : "";
+  return Object.assign(new Error(message), { code });
+}
 
 function isSupportedAudio({ audioFormat }: ExecutionSession): boolean {
   return (
@@ -83,6 +96,8 @@ export async function createCloudExecutionSession({
     ...(input && { input }),
     ...(forceTransport && { forceTransport }),
     ...(fallback && { fallback }),
+  }).catch((error: unknown) => {
+    throw toServiceFailure(error);
   });
   const session = checkSession(await untilAborted(request, signal));
   const { workflow, transport, audioEncoding, audioFormat, wsUrl } = session;
