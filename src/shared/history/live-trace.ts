@@ -1,4 +1,4 @@
-import { errorMessage } from "../errors/error-message.ts";
+import { createNotice } from "../notice.ts";
 import type { VoiceSessionTask } from "../voice/voice-types.ts";
 import type { TraceDetail } from "./trace-detail.ts";
 import { buildSnapshotFromTrace, type TracePanelSnapshot } from "./trace-timeline.ts";
@@ -19,27 +19,14 @@ export interface LiveTraceRun {
   traceDetails: TraceDetail[];
 }
 
-type Listener = (snapshot: TracePanelSnapshot) => void;
-
-const listeners = new Set<Listener>();
+const notice = createNotice<TracePanelSnapshot>("Trace panel");
 let currentSnapshot = buildSnapshotFromTrace(null);
 
 export function setLiveTrace(trace: LiveTraceRun | null): void {
-  const snapshot = buildSnapshotFromTrace(trace);
-  currentSnapshot = snapshot;
-  for (const listener of [...listeners]) {
-    try {
-      listener(snapshot);
-    } catch (error) {
-      const reason = errorMessage(error);
-      console.error("Trace panel listener failed:", reason);
-    }
-  }
+  currentSnapshot = buildSnapshotFromTrace(trace);
+  notice.emit(currentSnapshot);
 }
 
 export const getTracePanelSnapshot = (): TracePanelSnapshot => currentSnapshot;
 
-export function subscribeTracePanelState(listener: Listener): () => void {
-  listeners.add(listener);
-  return () => void listeners.delete(listener);
-}
+export const subscribeTracePanelState = notice.subscribe;

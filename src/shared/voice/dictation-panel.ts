@@ -1,5 +1,6 @@
 import { errorMessage } from "../errors/error-message.ts";
 import { bridge } from "../ipc/page-bridge.ts";
+import { createNotice } from "../notice.ts";
 import type { DictationUiSnapshot } from "./engine-state.ts";
 import { state } from "./runtime-state.ts";
 
@@ -7,8 +8,7 @@ const COPY_FEEDBACK_MS = 1200;
 const NO_TEXT_YET = "-";
 const EMPTY_OUTPUT = "(empty)";
 
-type Listener = (snapshot: DictationUiSnapshot) => void;
-const listeners = new Set<Listener>();
+const notice = createNotice<DictationUiSnapshot>("Dictation UI");
 
 export function getDictationUiSnapshot(): DictationUiSnapshot {
   const statusState = state.dictationStatusState || "idle";
@@ -31,24 +31,9 @@ export function getDictationUiSnapshot(): DictationUiSnapshot {
   };
 }
 
-export function subscribeDictationUiState(listener: Listener): () => void {
-  if (typeof listener !== "function") return () => {};
-  listeners.add(listener);
-  return () => {
-    listeners.delete(listener);
-  };
-}
+export const subscribeDictationUiState = notice.subscribe;
 
-function notify(): void {
-  const snapshot = getDictationUiSnapshot();
-  for (const listener of [...listeners]) {
-    try {
-      listener(snapshot);
-    } catch (error) {
-      console.error("Dictation UI listener failed:", errorMessage(error));
-    }
-  }
-}
+const notify = () => notice.emit(getDictationUiSnapshot());
 
 function publishIndicator(text: string, statusState: string): void {
   const phase =

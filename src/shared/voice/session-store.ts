@@ -1,4 +1,4 @@
-import { errorMessage } from "../errors/error-message.ts";
+import { createNotice } from "../notice.ts";
 import {
   createVoiceSessionController,
   type VoiceSessionBeginOptions,
@@ -68,10 +68,8 @@ export type VoiceSessionPatch = Partial<
     }
 >;
 
-type Listener = (snapshot: VoiceSessionLifecycleSnapshot) => void;
-
 const controller = createVoiceSessionController();
-const listeners = new Set<Listener>();
+const notice = createNotice<VoiceSessionLifecycleSnapshot>("Voice session lifecycle");
 
 function getTask({ intent, presentation }: VoiceSessionSnapshot): VoiceSessionTask {
   if (intent === "rewrite") return "dictation";
@@ -132,24 +130,9 @@ export function getVoiceSessionLifecycleSnapshot(): VoiceSessionLifecycleSnapsho
   return { active: getActiveVoiceSession(), terminal: controller.getTerminal() };
 }
 
-function notify(): void {
-  const snapshot = getVoiceSessionLifecycleSnapshot();
-  for (const listener of [...listeners]) {
-    try {
-      listener(snapshot);
-    } catch (error) {
-      console.error("Voice session lifecycle listener failed:", errorMessage(error));
-    }
-  }
-}
+const notify = () => notice.emit(getVoiceSessionLifecycleSnapshot());
 
-export function subscribeVoiceSessionLifecycle(listener: Listener): () => void {
-  if (typeof listener !== "function") return () => {};
-  listeners.add(listener);
-  return () => {
-    listeners.delete(listener);
-  };
-}
+export const subscribeVoiceSessionLifecycle = notice.subscribe;
 
 export function beginVoiceSession({
   triggerContext,
