@@ -6,7 +6,7 @@ import {
   type RealtimeServerFrame,
   type V2StreamEvent,
 } from "../../src/shared/cloud/protocol.ts";
-import { parseJsonSafe } from "../../src/shared/settings/text-helpers.ts";
+import { parseJsonSafe } from "../../src/shared/parse-json-safe.ts";
 import { answerEvents } from "./answer.ts";
 import { type Recogniser, startRecogniser } from "./recogniser.ts";
 import type { Script } from "./scripted.ts";

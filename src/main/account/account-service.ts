@@ -7,8 +7,9 @@ import {
   type SignInCodeExchange,
   type SignInGrant,
 } from "../../shared/cloud/protocol.ts";
+import { combineUrl } from "../../shared/cloud/service-address.ts";
+import { parseJsonSafe } from "../../shared/parse-json-safe.ts";
 import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
-import { combineUrl, parseJsonSafe } from "../../shared/settings/text-helpers.ts";
 import { electronNetFetch } from "../cloud/cloud-fetch.ts";
 
 const REQUEST_TIMEOUT_MS = 10_000;

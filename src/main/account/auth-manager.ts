@@ -9,9 +9,9 @@ import {
   type UserClass,
 } from "../../shared/cloud/account.ts";
 import { type SessionProfile, SIGN_IN_QUERY } from "../../shared/cloud/protocol.ts";
+import { combineUrl } from "../../shared/cloud/service-address.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
-import { combineUrl } from "../../shared/settings/text-helpers.ts";
 import type { CloudAuthFreshness, CloudAuthFreshnessOptions } from "../app/handler-context.ts";
 import { AccountServiceError, createAccountService } from "./account-service.ts";
 import { type AuthSession, createAuthSessionFile } from "./auth-session-file.ts";

@@ -9,9 +9,10 @@ import {
   type ClientPolicy,
   UPDATE_REQUIRED_MESSAGE,
 } from "../../shared/cloud/protocol.ts";
+import { combineUrl } from "../../shared/cloud/service-address.ts";
 import type { OperationResult } from "../../shared/ipc/operation-result.ts";
+import { parseJsonSafe } from "../../shared/parse-json-safe.ts";
 import type { SettingsSectionId } from "../../shared/settings/app-config.ts";
-import { combineUrl, parseJsonSafe } from "../../shared/settings/text-helpers.ts";
 import { PRODUCT_WEB_ORIGIN } from "../app/runtime-policy.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
 import { electronNetFetch } from "./cloud-fetch.ts";

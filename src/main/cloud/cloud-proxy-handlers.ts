@@ -4,7 +4,7 @@ import {
   type CloudFetchRequest,
   type ProxiedCloudResponse,
 } from "../../shared/cloud/protocol.ts";
-import { combineUrl } from "../../shared/settings/text-helpers.ts";
+import { combineUrl } from "../../shared/cloud/service-address.ts";
 import { resolveCloudAuthHeaders } from "../account/cloud-auth.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";

@@ -11,7 +11,8 @@ import {
   type V2WorkflowInput,
   workflowInputForTask,
 } from "../../shared/cloud/protocol.ts";
-import { combineUrl, parseJsonSafe } from "../../shared/settings/text-helpers.ts";
+import { combineUrl } from "../../shared/cloud/service-address.ts";
+import { parseJsonSafe } from "../../shared/parse-json-safe.ts";
 import {
   isUnauthorizedHttpStatus,
   refreshCloudAuth,

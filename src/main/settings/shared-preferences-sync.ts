@@ -1,3 +1,4 @@
+import { combineUrl } from "../../shared/cloud/service-address.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import { isRecord } from "../../shared/ipc/value-limits.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
@@ -10,7 +11,6 @@ import {
   getSharedPreferencesFromConfig,
 } from "../../shared/settings/shared-preferences.ts";
 import { simplemerge } from "../../shared/settings/simplemerge.ts";
-import { combineUrl } from "../../shared/settings/text-helpers.ts";
 import { electronNetFetch } from "../cloud/cloud-fetch.ts";
 
 const SYNC_TIMEOUT_MS = 10_000;

@@ -2,7 +2,7 @@ import { appendTraceDetailTiming } from "../history/history-entry-payload.ts";
 import type { TraceDetail } from "../history/trace-detail.ts";
 import { bridge } from "../ipc/page-bridge.ts";
 import { isRecord } from "../ipc/value-limits.ts";
-import { combineUrl, parseJsonSafe } from "../settings/text-helpers.ts";
+import { parseJsonSafe } from "../parse-json-safe.ts";
 import { normalizeTraceDetails } from "../voice/diagnostics.ts";
 import { runtimeState, setRuntimeField } from "../voice/runtime-adapter.ts";
 import type { EntitlementKey } from "./account.ts";
@@ -16,6 +16,7 @@ import {
   type ExecutionSession,
   type ProxiedCloudResponse,
 } from "./protocol.ts";
+import { combineUrl } from "./service-address.ts";
 
 const REQUEST_TIMEOUT_MS = 180_000;
 const MIN_SESSION_VALIDITY_MS = 30_000;

@@ -1,7 +1,7 @@
 import type { Pcm16Chunk } from "../audio/pcm-recorder.ts";
 import type { RealtimeSocketEvent } from "../ipc/contract.ts";
 import { bridge } from "../ipc/page-bridge.ts";
-import { parseJsonSafe } from "../settings/text-helpers.ts";
+import { parseJsonSafe } from "../parse-json-safe.ts";
 import {
   type ExecutionSession,
   type ExecutionTask,

@@ -11,12 +11,3 @@ export function trimBaseAddress(value: unknown): string {
 export function combineUrl(base: unknown, path: unknown): string {
   return trimBaseAddress(base) + normalizePathSegment(path);
 }
-
-export function parseJsonSafe(text: unknown): unknown {
-  if (typeof text !== "string" || !text.trim()) return null;
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
-}

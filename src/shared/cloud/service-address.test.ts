@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { combineUrl, parseJsonSafe } from "./text-helpers.ts";
+import { combineUrl } from "./service-address.ts";
 
 it.each([
   [" https://a.example// ", "v2/ai/text", "https://a.example/v2/ai/text"],
@@ -7,8 +7,4 @@ it.each([
   [undefined, " /v1/account ", "/v1/account"],
 ])("joins %j and %j", (base, path, url) => {
   expect(combineUrl(base, path)).toBe(url);
-});
-
-it("reads JSON or null", () => {
-  expect(["0", " ", "{", 4].map(parseJsonSafe)).toEqual([0, null, null, null]);
 });
