@@ -5,7 +5,6 @@ import type {
   AppSection,
   HistoryRetentionDays,
   MeetingCaptureMode,
-  ThemeMode,
   TranscriptionLanguageSettings,
   UserContext,
 } from "./app-config.ts";
@@ -44,10 +43,6 @@ function wholePixels(value: unknown, fallback: number, min: number, max: number)
   const pixels = readNumber(value);
   if (!Number.isFinite(pixels)) return fallback;
   return Math.min(max, Math.max(min, Math.round(pixels)));
-}
-
-export function normalizeThemeMode(value: unknown): ThemeMode {
-  return choice(value, ["light", "dark"], "system");
 }
 
 export function sanitizeMeetingCaptureMode(value: unknown): MeetingCaptureMode {
@@ -132,7 +127,7 @@ function normalizeApp(value: unknown): AppSection {
     window: normalizeWindow(stored.window),
     overlay: normalizeOverlayConfig(stored.overlay),
     audioCues: { start: audioCues.start !== false, stop: audioCues.stop !== false },
-    appearance: { theme: normalizeThemeMode(fieldsOf(stored.appearance).theme) },
+    appearance: { theme: choice(fieldsOf(stored.appearance).theme, ["light", "dark"], "system") },
     startup: {
       launchAtLogin: startup.launchAtLogin === true,
       startMinimized: startup.startMinimized === true,
