@@ -311,7 +311,11 @@ describe.each([1, 2])("at %ix, every state", (deviceScaleFactor) => {
       () => indicator("processing", "meeting", { statusText: "Finalizing meeting..." }),
     ],
     ["processing", () => indicator("processing", "transcription")],
-    ["toast", () => toast({ title: "Copied to clipboard", variant: "success" }), { width: 240, height: 40 }],
+    [
+      "toast",
+      () => toast({ title: "Copied to clipboard", variant: "success" }),
+      { width: 240, height: 40 },
+    ],
     ["toast-error", () => toast(error), { width: 420, height: 70 }],
   ];
 
