@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { WAV_HEADER_BYTES } from "../src/shared/audio/pcm-wav.ts";
 import type { HistoryListItem } from "../src/shared/history/history-records.ts";
-import { type DictationRun, signIn, startDictation } from "./harness/dictation.ts";
+import { type DictationRun, startDictation, useTransport } from "./harness/dictation.ts";
 import { dictate, readShownPhases, speakSentences } from "./harness/spoken-dictation.ts";
 import { waitFor } from "./harness/start-shell.ts";
 
@@ -23,16 +23,6 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
-/** A voice session is prepared ahead, under the old rules: only a new sign-in drops it. */
-async function useTransport(transport: "realtime" | "batch"): Promise<void> {
-  const { cloud, tovrin } = run;
-  await tovrin.inPage("main", "api.authSignOut()");
-  cloud.script.transport = transport;
-  const sessions = cloud.received.sessions.length;
-  await signIn(tovrin);
-  await waitFor("a voice session", () => cloud.received.sessions.length > sessions);
-}
-
 const readHistory = async () =>
   (await run.tovrin.inPage<{ items: HistoryListItem[] }>("main", "api.listHistory({})")).items;
 
@@ -44,7 +34,7 @@ it.each([
   { road: "one upload", transport: "batch", offlineMs: 0 },
 ] as const)("writes what was said, over $road", async ({ transport, offlineMs }) => {
   const { cloud, desktop, tovrin } = run;
-  await useTransport(transport);
+  await useTransport(run, transport);
   await desktop.clearText();
   const entriesBefore = (await readHistory()).length;
   const uploadsBefore = cloud.received.uploads.length;

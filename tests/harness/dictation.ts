@@ -38,6 +38,18 @@ export async function signIn(tovrin: TovrinRun, name = "Ann Example"): Promise<v
   if (!answer.success) throw new Error(`Signing in failed: ${answer.error}`);
 }
 
+/** A voice session is prepared ahead, under the old rules: only a new sign-in drops it. */
+export async function useTransport(
+  { cloud, tovrin }: DictationRun,
+  transport: "realtime" | "batch",
+): Promise<void> {
+  await tovrin.inPage("main", "api.authSignOut()");
+  cloud.script.transport = transport;
+  const sessions = cloud.received.sessions.length;
+  await signIn(tovrin);
+  await waitFor("a voice session", () => cloud.received.sessions.length > sessions);
+}
+
 /** Everything a dictation needs, ready for the first press: only the voice and the keys are played. */
 export async function startDictation(
   options: ShellOptions & { sentence?: string; cloud?: DevCloud } = {},
