@@ -14,6 +14,7 @@ import {
   toggleRecording,
 } from "../../src/shared/voice/runtime-actions.ts";
 import { getRuntimeField, setRuntimeField } from "../../src/shared/voice/runtime-adapter.ts";
+import { state } from "../../src/shared/voice/runtime-state.ts";
 import type { TriggerContext, VoiceSessionTask } from "../../src/shared/voice/voice-types.ts";
 import type { VoiceStartPlan } from "../../src/shared/voice-capability/voice-start.ts";
 
@@ -114,6 +115,11 @@ function resolveHoldReleaseAction(trigger: EngineHotkeyTrigger): HotkeyActionDec
 }
 
 async function stopTranscriptionWithFreshImproveFlag(trigger: EngineHotkeyTrigger): Promise<void> {
+  // A recording that knows its own task need not wait for the controller to answer.
+  if (state.activeRecordingMode) {
+    await toggleRecording(null, trigger);
+    return;
+  }
   const isRewrite = await refreshImproveWritingFlag();
   // A cancel may have ended the recording meanwhile, and toggling would then start a new one.
   if (!isRecording()) return;
