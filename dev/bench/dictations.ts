@@ -19,15 +19,15 @@ const WORDS = "Good morning.";
 /** Notes in the pages themselves when the pill is drawn and what the recorder hears. */
 const WATCH_PILL = `(() => {
   const root = document.querySelector(".overlay-root");
+  let isSession = false;
   new MutationObserver(() => {
-    if (root.dataset.phase === "idle") globalThis.pillPaintedAtMs = 0;
-    else if (!globalThis.pillPaintedAtMs) {
-      globalThis.pillPaintedAtMs = Infinity;
-      // A message posted from a frame's callback arrives once that frame has been drawn.
-      const { port1, port2 } = new MessageChannel();
-      port1.onmessage = () => { globalThis.pillPaintedAtMs = Date.now(); };
-      requestAnimationFrame(() => port2.postMessage(0));
-    }
+    const wasSession = isSession;
+    isSession = root.dataset.phase !== "idle";
+    if (wasSession || !isSession) return;
+    // A message posted from a frame's callback arrives once that frame has been drawn.
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = () => { globalThis.pillPaintedAtMs = Date.now(); };
+    requestAnimationFrame(() => port2.postMessage(0));
   }).observe(root, { attributeFilter: ["data-phase"] });
 })()`;
 const WATCH_RECORDER = `(() => {
