@@ -1,0 +1,266 @@
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import type { RendererSurface } from "../src/shared/ipc/surface-pages.ts";
+import { type DictationRun, startDictation } from "./harness/dictation.ts";
+import { waitFor } from "./harness/start-shell.ts";
+import { startTovrin } from "./harness/start-tovrin.ts";
+
+const PICTURES = join(import.meta.dirname, "../test-results/windows");
+const SCREEN = { x: 0, y: 0, width: 1920, height: 1080 };
+const SECOND_SCREEN = { x: 1920, y: 0, width: 1280, height: 800 };
+const SPOKEN_MS = 2600;
+/** Borrowed keys go back at once; the rest is for machines that do much else. */
+const KEYS_RETURNED_MS = 5000;
+
+let run: DictationRun;
+let commands: string;
+
+/** All programs of this machine but xdotool, which one test installs later. */
+function linkCommandsWithoutXdotool(): string {
+  const folder = mkdtempSync(join(tmpdir(), "tovrin-commands-"));
+  for (const place of (process.env.PATH ?? "").split(":").reverse()) {
+    let names: string[] = [];
+    try {
+      names = readdirSync(place);
+    } catch {
+      continue;
+    }
+    for (const name of names) {
+      if (name === "xdotool") continue;
+      rmSync(join(folder, name), { force: true });
+      symlinkSync(join(place, name), join(folder, name));
+    }
+  }
+  return folder;
+}
+
+beforeAll(async () => {
+  mkdirSync(PICTURES, { recursive: true });
+  console.info(`Pictures of the overlay: ${PICTURES}`);
+  commands = linkCommandsWithoutXdotool();
+  run = await startDictation({ env: { PATH: commands } });
+});
+afterAll(async () => {
+  await run?.stop();
+  rmSync(commands, { recursive: true, force: true });
+});
+beforeEach(() => run.desktop.clearText());
+
+const overlay = () => run.tovrin.window("overlay");
+const isShown = async (surface: RendererSurface) => (await run.tovrin.window(surface)).visible;
+const inOverlay = <Answer>(code: string) => run.tovrin.inPage<Answer>("overlay", code);
+
+/** Waits until the pill is in this phase, and on the screen. */
+const seePill = (phase: string) =>
+  waitFor(`the pill to be ${phase}`, async () => {
+    const shown = await inOverlay(`document.querySelector(".overlay-root")?.dataset.phase`);
+    return shown === phase && (await isShown("overlay"));
+  });
+
+const seeToast = (title: string) =>
+  waitFor(`the toast "${title}"`, async () => {
+    const text = await inOverlay<string>(`document.querySelector(".overlay-toast")?.innerText`);
+    return text?.includes(title) && (await isShown("overlay")) && text;
+  });
+
+async function startRecording(): Promise<void> {
+  await run.press();
+  await seePill("recording");
+}
+
+async function changeOverlaySettings(changes: object): Promise<void> {
+  const { success } = await run.tovrin.inPage<{ success: boolean }>(
+    "main",
+    `api.getConfig().then((config) => {
+      Object.assign(config.app.overlay, ${JSON.stringify(changes)});
+      return api.saveConfig(config);
+    })`,
+  );
+  expect(success).toBe(true);
+}
+
+/** Keeps the overlay's page busy, so that it neither paints nor answers; tells whether it still is. */
+async function hangOverlay(durationMs: number): Promise<() => boolean> {
+  await inOverlay(`void setTimeout(() => {
+    const end = Date.now() + ${durationMs};
+    while (Date.now() < end);
+  })`);
+  let isHung = true;
+  const recover = () => {
+    isHung = false;
+  };
+  inOverlay("1").then(recover, recover);
+  return () => isHung;
+}
+
+/** Finds a line that is printed from now on. */
+function expectLine(text: string): () => Promise<unknown> {
+  const { lines } = run.tovrin;
+  const start = lines.length;
+  return () => waitFor(`the line ${text}`, () => lines.slice(start).some((l) => l.includes(text)));
+}
+
+/** Ends the page's process and waits for the page that takes its place. */
+async function crash(surface: RendererSurface): Promise<void> {
+  const { id } = await run.tovrin.window(surface);
+  await run.tovrin.shell.evaluate(id, "void (globalThis.isDoomed = true)");
+  await run.tovrin.shell.crash(id);
+  await waitFor(`the ${surface} page to come back`, async () => {
+    const isBack = run.tovrin.shell.evaluate(
+      id,
+      `!globalThis.isDoomed && document.querySelector("#root")?.childElementCount > 0`,
+    );
+    return (await Promise.race([isBack.catch(() => false), delay(500)])) === true;
+  });
+}
+
+describe("on a machine without xdotool", () => {
+  afterAll(() => symlinkSync("/usr/bin/xdotool", join(commands, "xdotool")));
+
+  it("leaves the text on the clipboard, and says so", async () => {
+    run.cloud.script.answerNext({ transcript: "Nobody can paste this." });
+    await run.hold(SPOKEN_MS);
+    await seeToast("Transcription copied");
+    expect(await run.tovrin.shell.clipboardText()).toBe("Nobody can paste this.");
+    expect((await run.desktop.readText()).text).toBe("");
+  });
+});
+
+describe("a dictation on the screen", () => {
+  it.each([1, 2])("shows every state, and a failure that can be retried, at %sx", async (scale) => {
+    const { shell, screenshot, inPage } = run.tovrin;
+    const takePicture = (name: string, surface: RendererSurface = "overlay") =>
+      screenshot(surface, join(PICTURES, `${name}@${scale}x.png`));
+    await shell.connectDisplays([{ ...SCREEN, scaleFactor: scale }]);
+    await inPage(
+      "engine",
+      `void (() => {
+        const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
+        navigator.mediaDevices.getUserMedia = async (wishes) => {
+          await new Promise((resolve) => setTimeout(resolve, 1000));
+          return open(wishes);
+        };
+      })()`,
+    );
+    run.cloud.script.answerNext({
+      error: { code: "PROVIDER_FAILED", message: "The provider failed." },
+      delayMs: 1500,
+    });
+
+    await seePill("idle");
+    await takePicture("idle");
+    await run.press();
+    await seePill("starting");
+    await takePicture("starting");
+    await seePill("recording");
+    const readWaveform = () =>
+      inOverlay<string>(`document.querySelector(".overlay-wave-bars").toDataURL()`);
+    const before = await readWaveform();
+    await waitFor("the waveform to move", async () => (await readWaveform()) !== before);
+    await takePicture("recording");
+    await waitFor("the live preview", () => isShown("overlay-preview"));
+    expect(await inPage("overlay-preview", "document.body.innerText")).toMatch(/\w+ \w+/);
+    await takePicture("preview", "overlay-preview");
+    await run.release();
+    await seePill("processing");
+    await takePicture("processing");
+
+    await seeToast("Retry");
+    expect(await isShown("overlay-preview")).toBe(false);
+    await takePicture("toast");
+    run.cloud.script.answerNext({ transcript: `Said at ${scale}x.` });
+    await shell.click((await overlay()).id, `.overlay-toast [data-overlay-action="toast_click"]`);
+    expect((await run.waitForText()).text).toBe(`Said at ${scale}x.`);
+    await seePill("idle");
+  });
+});
+
+describe("the overlay's window", () => {
+  beforeAll(async () => {
+    await changeOverlaySettings({ idleQuickLineEnabled: false });
+    await waitFor("the mini bar to go", async () => !(await isShown("overlay")));
+  });
+  afterAll(() => changeOverlaySettings({ idleQuickLineEnabled: true }));
+
+  it("comes only with a painted page, and goes also when the page hangs", async () => {
+    let isHung = await hangOverlay(1500);
+    await run.press();
+    while (isHung()) expect((await isShown("overlay")) && isHung()).toBe(false);
+    await seePill("recording");
+
+    isHung = await hangOverlay(5000);
+    await run.tovrin.shell.shortcut("Escape");
+    await run.tovrin.shell.shortcut("Escape");
+    await waitFor("the overlay to go", async () => !(await isShown("overlay")));
+    expect(isHung()).toBe(true);
+    await run.release();
+    await waitFor("the page to go on", () => !isHung());
+  });
+
+  it("comes back after a crash; the recording ends with its key all the same", async () => {
+    await startRecording();
+    await crash("overlay");
+    await seePill("recording");
+
+    const isGone = expectLine("[overlay] process gone");
+    const isBack = crash("overlay");
+    await isGone();
+    run.cloud.script.answerNext({ transcript: "Nothing was lost." });
+    await run.release();
+    expect((await run.waitForText()).text).toBe("Nothing was lost.");
+    await isBack;
+    expect(await isShown("overlay")).toBe(false);
+  });
+});
+
+describe("Escape and the backtick", () => {
+  const areBorrowed = async () => (await run.tovrin.shell.shortcuts()).length > 0;
+
+  it.each<[string, () => unknown]>([
+    ["the key is let go", () => run.release()],
+    [
+      "Escape is pressed twice",
+      async () => {
+        await run.tovrin.shell.shortcut("Escape");
+        await run.tovrin.shell.shortcut("Escape");
+      },
+    ],
+    [
+      "the cross is clicked",
+      async () => {
+        const { id } = await overlay();
+        await run.tovrin.shell.hover(id, ".overlay-pill");
+        await delay(300);
+        await run.tovrin.shell.click(id, `[data-overlay-action="cancel"]`);
+      },
+    ],
+    ["the computer goes to sleep", () => run.tovrin.shell.power("suspend")],
+    ["the engine's process is lost", () => crash("engine")],
+  ])("belong to other applications again when %s", async (_, end) => {
+    await startRecording();
+    expect(await run.tovrin.shell.shortcuts()).toEqual(expect.arrayContaining(["Escape", "`"]));
+    await end();
+    await waitFor("the keys to be returned", async () => !(await areBorrowed()), KEYS_RETURNED_MS);
+    await run.release();
+  });
+});
+
+describe("pages whose process is lost", () => {
+  it.each(["main", "overlay", "overlay-preview", "copilot-panel"] as const)("come back: %s", crash);
+
+  it("come back: engine, with a word about the recording that it ended", async () => {
+    await startRecording();
+    const isBack = crash("engine");
+    await seeToast("Recording interrupted");
+    await run.release();
+    await isBack;
+    run.cloud.script.answerNext({ transcript: "Here again." });
+    await startRecording();
+    await delay(SPOKEN_MS);
+    await run.release();
+    expect((await run.waitForText()).text).toBe("Here again.");
+  });
+});
