@@ -1,0 +1,248 @@
+import { setTimeout as delay } from "node:timers/promises";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { HistoryListItem } from "../src/shared/history/history-records.ts";
+import { type DictationRun, startDictation } from "./harness/dictation.ts";
+import { waitFor } from "./harness/start-shell.ts";
+
+// One application for all cases: each leaves it as ready as it found it.
+
+const SENTENCE = "the meeting starts at ten in the morning";
+const SPOKEN_MS = 2600;
+const HOTKEY = ["ctrl", "super"];
+
+/** What the main page is told of the engine: each state once. */
+const WATCH_ENGINE = `(() => {
+  const engine = {};
+  globalThis.states = [];
+  api.onEngineStateChanged((patch) => {
+    Object.assign(engine, patch);
+    if (!engine.dictation) return;
+    const { isProcessing, isRecording, currentMode } = engine.recording ?? {};
+    const phase = isRecording ? "recording " + currentMode : isProcessing ? "processing" : "idle";
+    const state = phase + ": " + engine.dictation.statusText;
+    if (states.at(-1) !== state) states.push(state);
+  });
+})()`;
+
+const WATCH_TOASTS = `(() => {
+  globalThis.toasts = [];
+  api.onIndicatorState(({ phase, overlay }) => {
+    const toast = phase === "toast" && overlay.toast.title + ": " + overlay.toast.message;
+    if (toast && toasts.at(-1) !== toast) toasts.push(toast);
+  });
+})()`;
+
+const WATCH_SOUND = `(() => {
+  globalThis.sounds = [];
+  globalThis.tracks = [];
+  const { play } = HTMLMediaElement.prototype;
+  HTMLMediaElement.prototype.play = function () {
+    sounds.push(this.src.replace(/.*\\/|\\.wav/g, ""));
+    return play.call(this);
+  };
+  const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
+  navigator.mediaDevices.getUserMedia = async (wanted) => {
+    const stream = await open(wanted);
+    for (const track of stream.getAudioTracks()) {
+      track.enabled = !globalThis.isMuted;
+      tracks.push(track);
+    }
+    return stream;
+  };
+})()`;
+
+let run: DictationRun;
+beforeAll(async () => {
+  run = await startDictation({ sentence: SENTENCE });
+  const { tovrin } = run;
+  const asSpoken = { modes: { transcription: { improveWriting: { startMode: "raw" } } } };
+  await tovrin.inPage("main", `api.saveConfig(${JSON.stringify(asSpoken)})`);
+  await tovrin.inPage("main", "api.setOverlayTranscriptionImproveEnabled(false)");
+  await tovrin.inPage("main", WATCH_ENGINE);
+  await tovrin.inPage("overlay", WATCH_TOASTS);
+  await tovrin.inPage("engine", WATCH_SOUND);
+});
+afterAll(() => run?.stop());
+
+interface Outcome {
+  states: string[];
+  toasts: string[];
+  sounds: string[];
+  isListening: boolean;
+  text: string;
+  entry: Partial<HistoryListItem> | null;
+}
+
+const readStates = () => run.tovrin.inPage<string[]>("main", "states");
+const readHistory = async () =>
+  (await run.tovrin.inPage<{ items: HistoryListItem[] }>("main", "api.listHistory({})")).items;
+
+async function startWatching(): Promise<() => Promise<Outcome>> {
+  const { desktop, tovrin } = run;
+  await desktop.clearText();
+  await tovrin.inPage("main", "void (states.length = 0)");
+  await tovrin.inPage("overlay", "void (toasts.length = 0)");
+  await tovrin.inPage("engine", "void (sounds.length = 0)");
+  const known = (await readHistory()).map(({ id }) => id);
+  return async () => {
+    const [entry] = (await readHistory()).filter(({ id }) => !known.includes(id));
+    const { mode, status, finalText, errorMessage, hasAudio } = entry ?? {};
+    return {
+      states: await readStates(),
+      toasts: await tovrin.inPage("overlay", "toasts"),
+      sounds: await tovrin.inPage("engine", "sounds"),
+      isListening: await tovrin.inPage(
+        "engine",
+        "tracks.some(({ readyState }) => readyState === 'live')",
+      ),
+      text: (await desktop.readText()).text,
+      entry: entry ? { mode, status, finalText, errorMessage, hasAudio } : null,
+    } as Outcome;
+  };
+}
+
+const untilRecording = () =>
+  waitFor("the recording", async () => (await readStates()).at(-1)?.startsWith("recording"));
+
+async function tap(...keys: string[]): Promise<void> {
+  await run.desktop.keyDown(...keys);
+  await run.desktop.keyUp(...keys);
+}
+
+async function speakHolding(meanwhile = async () => {}): Promise<void> {
+  await run.press();
+  await untilRecording();
+  await meanwhile();
+  await delay(SPOKEN_MS);
+  await run.release();
+}
+
+async function speakHandsFree(): Promise<void> {
+  await untilRecording();
+  await delay(SPOKEN_MS);
+  await tap(...HOTKEY);
+}
+
+async function doubleTap(): Promise<void> {
+  await tap(...HOTKEY);
+  await tap(...HOTKEY);
+  await speakHandsFree();
+}
+
+async function pressWithSpace(): Promise<void> {
+  await run.press();
+  await tap("space");
+  await run.release();
+  await speakHandsFree();
+}
+
+const escapeTwice = () =>
+  speakHolding(async () => {
+    await run.tovrin.shell.shortcut("Escape");
+    await run.tovrin.shell.shortcut("Escape");
+  });
+
+async function saySomethingMuted(): Promise<void> {
+  await run.tovrin.inPage("engine", "void (globalThis.isMuted = true)");
+  await speakHolding();
+  await run.tovrin.inPage("engine", "void (globalThis.isMuted = false)");
+}
+
+async function askForRewrite(): Promise<void> {
+  const action = { type: "toggle_improve", source: "overlay-wand" };
+  await run.tovrin.inPage("overlay", `api.overlayAction(${JSON.stringify(action)})`);
+}
+
+const said = (mode: string, finalText: string) => ({
+  text: finalText,
+  entry: { mode, status: "success", finalText, errorMessage: "", hasAudio: true },
+});
+const AS_SPOKEN = said("transcription", SENTENCE);
+const AS_WRITTEN = said("dictation", "The meeting starts at ten in the morning.");
+const NOTHING = { text: "", entry: null };
+const UNHEARD = {
+  text: "",
+  entry: {
+    mode: "transcription",
+    status: "error",
+    finalText: "",
+    errorMessage: "No voice detected.",
+    hasAudio: true,
+  },
+};
+
+const RECORDING = ["idle: Starting...", "recording transcription: Recording..."];
+const STOPPING = "recording transcription: Transcribing...";
+const PROCESSED = [...RECORDING, STOPPING, "processing: Transcribing...", "idle: Idle"];
+const CALLED_OFF = [...RECORDING, STOPPING, "idle: Idle"];
+const CANCELED = [...RECORDING, "recording transcription: Canceling...", "idle: Idle"];
+const REWRITTEN = [
+  ...RECORDING,
+  "recording dictation: Recording...",
+  "recording dictation: Transcribing...",
+  "processing: Transcribing...",
+  "idle: Idle",
+];
+
+it.each([
+  ["a hold", () => speakHolding(), PROCESSED, "start end", [], AS_SPOKEN],
+  ["a double tap", doubleTap, PROCESSED, "start latch end", [], AS_SPOKEN],
+  ["the chord with Space", pressWithSpace, PROCESSED, "start latch end", [], AS_SPOKEN],
+  ["a double Escape", escapeTwice, CANCELED, "start cancel", [], NOTHING],
+  [
+    "a press too short for a word",
+    () => run.hold(400),
+    CALLED_OFF,
+    "start cancel",
+    ["Recording canceled: Recording was too short."],
+    NOTHING,
+  ],
+  [
+    "silence",
+    saySomethingMuted,
+    CALLED_OFF,
+    "start cancel",
+    ["Recording canceled: No voice detected."],
+    UNHEARD,
+  ],
+  [
+    "a rewrite asked for on the way",
+    () => speakHolding(askForRewrite),
+    REWRITTEN,
+    "start end",
+    [],
+    AS_WRITTEN,
+  ],
+])("ends %s as it should", async (_name, act, states, sounds, toasts, { text, entry }) => {
+  if (text) run.cloud.script.answerNext({ transcript: SENTENCE });
+  const readOutcome = await startWatching();
+  await act();
+  await expect.poll(readOutcome, { timeout: 20_000 }).toEqual({
+    states,
+    toasts,
+    sounds: sounds.split(" "),
+    isListening: false,
+    text,
+    entry,
+  });
+});
+
+it("writes a failed dictation when the user tries again from its toast", async () => {
+  const { cloud, tovrin } = run;
+  const busy = { code: "provider_error", message: "The recogniser is busy." };
+  cloud.script.answerNext({ error: busy });
+  cloud.script.answerNext({ transcript: SENTENCE });
+  const readOutcome = await startWatching();
+  await speakHolding();
+  await waitFor("the toast", async () => (await readOutcome()).toasts.length > 0);
+  expect(await readOutcome()).toMatchObject({
+    text: "",
+    entry: { status: "error", hasAudio: true },
+    toasts: [
+      "Something went wrong: Try again. If this keeps happening, copy the details for support.",
+    ],
+  });
+  const { id } = await tovrin.window("overlay");
+  await tovrin.shell.click(id, "button[data-overlay-action=toast_click]");
+  await expect.poll(readOutcome, { timeout: 20_000 }).toMatchObject(AS_SPOKEN);
+});
