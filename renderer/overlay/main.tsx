@@ -3,8 +3,11 @@ import "./overlay.css";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { bridge } from "../../src/shared/ipc/page-bridge.ts";
+import { startPageCrashReporting } from "../ui/page-crash-reporting.ts";
 import { createOverlayPage } from "./overlay-page.ts";
 import { OverlayRoot } from "./overlay-root.tsx";
+
+startPageCrashReporting("overlay");
 
 const container = document.getElementById("root");
 if (!container) throw new Error("Missing renderer root node.");

@@ -1,0 +1,23 @@
+import type { RendererSurface } from "../../src/shared/ipc/surface-pages.ts";
+
+const MAX_PLACES = 8;
+
+/** Where it happened, without the messages: those can quote what the user said. */
+function placesIn(stack: string): string[] {
+  return [...stack.matchAll(/([\w.-]+\.js):(\d+):(\d+)/g)]
+    .slice(0, MAX_PLACES)
+    .map(([, file, line, column]) => `${file}:${line}:${column}`);
+}
+
+/**
+ * Reports failures that nobody caught to the controller, which logs what its pages print. A page
+ * has no connection of its own to send them over.
+ */
+export function startPageCrashReporting(surface: RendererSurface): void {
+  const report = (kind: string, failure: unknown) => {
+    const { name = "Error", stack = "" } = failure instanceof Error ? failure : {};
+    console.error("[page-crash]", JSON.stringify({ surface, kind, name, at: placesIn(stack) }));
+  };
+  addEventListener("error", ({ error }) => report("error", error));
+  addEventListener("unhandledrejection", ({ reason }) => report("rejection", reason));
+}
