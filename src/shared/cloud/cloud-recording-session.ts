@@ -52,6 +52,7 @@ import type { VoiceSessionTask } from "../voice/voice-types.ts";
 import { type CloudCapture, createCloudCapture } from "./cloud-capture.ts";
 import { type CloudVoiceTransport, createCloudVoiceTransport } from "./cloud-voice-transport.ts";
 import { createCloudExecutionSession } from "./execution-session.ts";
+import { noteOggOpus } from "./ogg-opus-upload.ts";
 import type { ExecutionFallback, ExecutionTask, V2Result } from "./protocol.ts";
 import { RealtimeTransportError } from "./realtime-session.ts";
 
@@ -210,8 +211,13 @@ async function finishCloudRecording(cloud: CloudRecording): Promise<void> {
 async function process(cloud: CloudRecording, stopped: StoppedRecording): Promise<void> {
   try {
     const result = await cloud.transport.receiveAnswer();
-    if (result) await applyAnswer(stopped, result);
-    else await processRecording(stopped, "");
+    if (result) {
+      await applyAnswer(stopped, result);
+      return;
+    }
+    const { encodedUpload } = cloud.transport;
+    if (encodedUpload) noteOggOpus(stopped.audio, encodedUpload);
+    await processRecording(stopped, "");
   } catch (failure) {
     if (!(failure instanceof RealtimeTransportError)) throw failure;
     await uploadInstead(cloud, stopped, failure);

@@ -4,6 +4,7 @@ import type { TraceDetail } from "../history/trace-detail.ts";
 import type { CloudTransport } from "../recording/voice-recording.ts";
 import { appendTraceDetails, type VoiceSessionLatencyInputs } from "../voice/diagnostics.ts";
 import type { CloudCapture } from "./cloud-capture.ts";
+import { type OggOpusEncoder, startOggOpusEncoder } from "./ogg-opus-upload.ts";
 import type { ExecutionFallback, ExecutionSession, ExecutionTask, V2Result } from "./protocol.ts";
 import { createRealtimeSession, type RealtimeSession } from "./realtime-session.ts";
 
@@ -17,6 +18,8 @@ export interface CloudVoiceTransport extends CloudTransport {
   requestAnswer(options: { openChat: boolean }): void;
   /** The answer over the live connection; null when the service takes whole recordings. */
   receiveAnswer(): Promise<V2Result | null>;
+  /** The recording as the service wants to have it uploaded, encoded while the user spoke. */
+  readonly encodedUpload: Promise<Blob | null> | null;
   /** The answer that was out already when an upload was to take its place. */
   recoverAnswer(): Promise<V2Result>;
   noteCaptureStopped(): void;
@@ -60,6 +63,8 @@ export function createCloudVoiceTransport(
   let realtime: RealtimeSession | null = null;
   let stopOptions: { openChat: boolean } | null = null;
   let answer: Promise<V2Result> | null = null;
+  let encoder: OggOpusEncoder | null = null;
+  let encodedUpload: Promise<Blob | null> | null = null;
   let fallbackFigures:
     | (ExecutionFallback & { fallbackExecutionId: string; startedAtMs: number })
     | null = null;
@@ -88,6 +93,10 @@ export function createCloudVoiceTransport(
       appendTraceDetails(stageTimings, session.traceDetails);
       if (isCanceled) return;
       if (session.transport === "realtime") realtime = listenLive(session);
+      else if (session.batchUploadEncoding === "ogg_opus") {
+        encoder = startOggOpusEncoder(capture.sampleRate);
+        capture.connect(capture.sampleRate, encoder.write);
+      }
       options.onSession(session);
       ask();
     },
@@ -98,7 +107,9 @@ export function createCloudVoiceTransport(
   );
 
   function ask(): void {
-    if (!realtime || !stopOptions || answer) return;
+    if (!stopOptions) return;
+    if (encoder) encodedUpload ??= encoder.finish();
+    if (!realtime || answer) return;
     figures.dispatchedAtMs = Date.now();
     answer = realtime.stop(stopOptions);
     answer.catch(() => {});
@@ -131,6 +142,9 @@ export function createCloudVoiceTransport(
       if (failure) throw failure;
       return answer ? noteAnswer(await answer) : null;
     },
+    get encodedUpload() {
+      return encodedUpload;
+    },
     async recoverAnswer() {
       if (!realtime || isCanceled) throw new Error("There is no live request.");
       return noteAnswer(await realtime.recoverAnswer());
@@ -146,6 +160,7 @@ export function createCloudVoiceTransport(
       canceled.reject(new DOMException("The request was canceled.", "AbortError"));
       capture.dispose();
       realtime?.cancel();
+      encoder?.cancel();
     },
     getLatencyFigures: (status) => ({
       ...figures,

@@ -1,3 +1,4 @@
+import type { Pcm16Chunk } from "../audio/pcm-recorder.ts";
 import { bridge } from "../ipc/page-bridge.ts";
 
 const WAV_HEADER_BYTES = 44;
@@ -22,26 +23,53 @@ function readSampleRate(header: DataView): number {
   return SAMPLE_RATES.includes(sampleRate) ? sampleRate : 0;
 }
 
-async function encode(wav: Blob): Promise<Blob | null> {
+export interface OggOpusEncoder {
+  write(audio: Pcm16Chunk): void;
+  /** The file; null when the encoder failed. */
+  finish(): Promise<Blob | null>;
+  cancel(): void;
+}
+
+export function startOggOpusEncoder(sampleRate: number): OggOpusEncoder {
   const sessionId = crypto.randomUUID();
   const { startCloudOpus, writeCloudOpus, finishCloudOpus, cancelCloudOpus } = bridge();
-  try {
-    const bytes = new Uint8Array(await wav.arrayBuffer());
-    const sampleRate = readSampleRate(new DataView(bytes.buffer, 0, WAV_HEADER_BYTES));
-    if (!sampleRate || !(await startCloudOpus({ sessionId, sampleRate })).success) return null;
-    const pieces: Promise<{ success: boolean }>[] = [];
-    for (let offset = WAV_HEADER_BYTES; offset < bytes.length; offset += PIECE_BYTES) {
-      const audio = bytes.slice(offset, offset + PIECE_BYTES);
-      pieces.push(writeCloudOpus({ sessionId, audio }));
-    }
-    const written = await Promise.all(pieces);
-    if (written.some(({ success }) => !success)) throw new Error("The encoder stopped.");
-    const { audio } = await finishCloudOpus({ sessionId });
-    return audio ? new Blob([new Uint8Array(audio)], { type: "audio/ogg" }) : null;
-  } catch {
-    cancelCloudOpus({ sessionId }).catch(() => {});
-    return null;
+  const steps: Promise<boolean>[] = [];
+  const take = (step: Promise<{ success: boolean }>) => {
+    steps.push(step.then(({ success }) => success).catch(() => false));
+  };
+  const cancel = () => void cancelCloudOpus({ sessionId }).catch(() => {});
+  take(startCloudOpus({ sessionId, sampleRate }));
+  return {
+    write: (audio) => take(writeCloudOpus({ sessionId, audio })),
+    async finish() {
+      try {
+        if ((await Promise.all(steps)).includes(false)) throw new Error("The encoder stopped.");
+        const { audio } = await finishCloudOpus({ sessionId });
+        return audio ? new Blob([new Uint8Array(audio)], { type: "audio/ogg" }) : null;
+      } catch {
+        cancel();
+        return null;
+      }
+    },
+    cancel,
+  };
+}
+
+async function encode(wav: Blob): Promise<Blob | null> {
+  const bytes = new Uint8Array(await wav.arrayBuffer());
+  const header = bytes.slice(0, WAV_HEADER_BYTES);
+  const sampleRate = readSampleRate(new DataView(header.buffer));
+  if (!sampleRate) return null;
+  const encoder = startOggOpusEncoder(sampleRate);
+  for (let offset = WAV_HEADER_BYTES; offset < bytes.length; offset += PIECE_BYTES) {
+    encoder.write(bytes.slice(offset, offset + PIECE_BYTES));
   }
+  return encoder.finish();
+}
+
+/** Takes over what was encoded while the user spoke. */
+export function noteOggOpus(wav: Blob, encoded: Promise<Blob | null>): void {
+  encodings.set(wav, encoded);
 }
 
 /** A tenth of the size of the WAV; null when that cannot be had, and the WAV goes as it is. */
