@@ -68,3 +68,10 @@ it.each([
   const savedBytes = (entry?.audioSizeBytes ?? 0) - WAV_HEADER_BYTES;
   expect(request?.receivedSamples).toBe(savedBytes / 2);
 });
+
+it("quits in the middle of a sentence", async () => {
+  const { tovrin } = run;
+  await dictate(run, recording, () => tovrin.process.kill("SIGTERM"));
+  expect(await tovrin.exited).toBe(0);
+  await tovrin.stop();
+});

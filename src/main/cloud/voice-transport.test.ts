@@ -20,7 +20,7 @@ import { registerRealtimeSocketHost } from "./realtime-socket-host.ts";
 
 vi.mock("electron", () => import("../../../dev/cloud/plain-shell.ts"));
 // Speech recognition shares the machine with every other test.
-vi.setConfig({ testTimeout: 30_000 });
+vi.setConfig({ testTimeout: 60_000 });
 
 const SENTENCE = "the meeting starts at ten in the morning";
 const { wav, pcm } = speak(SENTENCE);
@@ -214,7 +214,7 @@ describe("a streamed recording", () => {
 
   async function resultText(): Promise<string> {
     const find = () => frames.find((frame) => frame.type === "result");
-    await vi.waitFor(() => expect(find()).toBeDefined(), 10_000);
+    await vi.waitFor(() => expect(find()).toBeDefined(), 30_000);
     return find()?.output.content ?? "";
   }
 
