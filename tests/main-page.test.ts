@@ -60,6 +60,7 @@ it("shows the moving placeholder until its code is there, and reports each stage
       "html-dom-content-loaded",
       "html-first-paint",
       "main-ui-interactive",
+      "renderer-crash-reporting-started",
       "renderer-entry-evaluated",
       "renderer-root-rendered",
     ]);
