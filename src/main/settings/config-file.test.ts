@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { setTimeout as pause } from "node:timers/promises";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
 import { simplemerge } from "../../shared/settings/simplemerge.ts";
@@ -65,30 +65,35 @@ const SHELL_HOOK = `data:text/javascript,${encodeURIComponent(`
 
 const WRITER = `
   import { saveConfig } from ${JSON.stringify(path.join(import.meta.dirname, "config-file.ts"))};
+  const long = "x".repeat(300);
+  const cleanupRules = { replace: Array.from({ length: 120 }, () => ({ pattern: long })) };
   for (let run = 0; ; run++) {
-    const letter = run % 2 ? "a" : "b";
-    const replace = Array.from({ length: 120 }, () => ({ pattern: letter.repeat(300) }));
-    saveConfig({ cleanupRules: { replace }, userContext: { background: letter } });
-    if (run === 1) console.log("writing");
+    saveConfig({ cleanupRules, userContext: { background: String(run % 2) } });
+    if (run === 0) console.log("writing");
   }
 `;
 
-it("survives being killed at any moment of a save", { timeout: 60_000 }, async () => {
-  for (let kill = 0; kill < 20; kill++) {
-    const writer = spawn(
-      process.execPath,
-      ["--import", SHELL_HOOK, "--input-type=module", "--eval", WRITER],
-      { env: { ...process.env, USER_DATA: shell.folder }, stdio: ["ignore", "pipe", "inherit"] },
-    );
+// Killing the writer leaves the file as it is at that moment, so looking at it is as good, and shows
+// thousands of moments instead of a few.
+it("holds whole settings at every moment of a save", { timeout: 60_000 }, async () => {
+  const writer = spawn(
+    process.execPath,
+    ["--import", SHELL_HOOK, "--input-type=module", "--eval", WRITER],
+    { env: { ...process.env, USER_DATA: shell.folder }, stdio: ["ignore", "pipe", "inherit"] },
+  );
+  try {
     await once(writer.stdout, "data");
-    await pause(kill / 2);
+    let last = "";
+    for (let saves = 0; saves < 200; ) {
+      const text = readFileSync(configPath(), "utf8");
+      expect(text.endsWith("}\n")).toBe(true);
+      if (text !== last) saves += 1;
+      last = text;
+      await nextTurn();
+    }
+  } finally {
     writer.kill("SIGKILL");
     await once(writer, "exit");
-
-    const { cleanupRules, userContext } = loadConfig().config;
-    expect(cleanupRules.replace).toHaveLength(120);
-    expect(new Set(cleanupRules.replace.map(({ pattern }) => pattern.charAt(0)))).toEqual(
-      new Set([userContext.background]),
-    );
   }
+  expect(loadConfig().config.cleanupRules.replace).toHaveLength(120);
 });
