@@ -23,12 +23,31 @@ export function computeFrameRms(samples: ArrayLike<number> | null | undefined): 
   return Math.sqrt(sum / samples.length);
 }
 
+const WITHOUT_OUTPUT: AudioContextOptions & { sinkId: object } = { sinkId: { type: "none" } };
+
+let sharedGraph: AudioContext | null = null;
+let tapCount = 0;
+
+/** A graph costs a thread and, even in silence, an output of the sound card: all taps share one. */
+function takeGraph(): AudioContext {
+  sharedGraph ??= new AudioContext(WITHOUT_OUTPUT);
+  tapCount += 1;
+  return sharedGraph;
+}
+
+function giveGraphBack(): void {
+  tapCount -= 1;
+  if (tapCount > 0) return;
+  const graph = sharedGraph;
+  sharedGraph = null;
+  if (graph && graph.state !== "closed") void graph.close().catch(() => {});
+}
+
 export function openAnalyserTap(
   stream: MediaStream,
   options: { fftSize: number; smoothingTimeConstant: number },
 ): AnalyserTap {
-  const context = new AudioContext();
-  const close = () => void context.close().catch(() => {});
+  const context = takeGraph();
   try {
     const analyser = new AnalyserNode(context, options);
     const source = context.createMediaStreamSource(stream);
@@ -45,11 +64,11 @@ export function openAnalyserTap(
       release() {
         source.disconnect();
         analyser.disconnect();
-        if (context.state !== "closed") close();
+        giveGraphBack();
       },
     };
   } catch (error) {
-    close();
+    giveGraphBack();
     throw error;
   }
 }

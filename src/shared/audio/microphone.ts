@@ -63,7 +63,8 @@ async function requestMicrophoneMediaStream(
     ...QUICK_RECORDING_AUDIO_CONSTRAINTS,
     ...(deviceId && { deviceId: { exact: deviceId } }),
   };
-  const request = Promise.resolve().then(() => navigator.mediaDevices.getUserMedia({ audio }));
+  // At once: what else a start has to do would come before a callback.
+  const request = (async () => navigator.mediaDevices.getUserMedia({ audio }))();
   const bound = Promise.withResolvers<never>();
   const timer = setTimeout(() => {
     const message = `Microphone did not become ready within ${Math.ceil(limitMs / 1000)} seconds.`;

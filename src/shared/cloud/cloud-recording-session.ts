@@ -166,9 +166,10 @@ export async function startServerSelectedCloudRecordingSession(
   const { recording } = cloud;
   installSession(cloud);
   enterStart(recording);
+  const capturing = startCapture(cloud);
   const cue = playStartCue();
   try {
-    await startCapture(cloud);
+    await capturing;
   } catch (failure) {
     abandonStart(recording);
     const isRefused = failure === cloud.transport.failure && !recording.signal?.aborted;
