@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { buffer } from "node:stream/consumers";
 
 const TEXT = "text/plain";
+const NEXT_OWNER_DELAY_MS = 500;
 type Content = Map<string, Blob>;
 
 export class ClipboardItem {
@@ -73,7 +74,10 @@ class ShellClipboard {
     });
     owner.stdin.end(text);
     await taken;
-    this.#nextOwner ??= startOwner(this.#selection);
+    // Later: whoever wrote wants to go on, and a start holds everything up.
+    setTimeout(() => {
+      this.#nextOwner ??= startOwner(this.#selection);
+    }, NEXT_OWNER_DELAY_MS).unref();
   }
 
   async #current(): Promise<Content> {

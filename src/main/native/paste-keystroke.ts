@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 
 const TIMEOUT_MS = 1000;
+const PREPARE_DELAY_MS = 50;
 
 /** Once found, the tool is there: the probe costs a process start on the way of every text. */
 let isToolFound = false;
@@ -24,9 +25,13 @@ function startTool(): ChildProcess {
  * its way. A new one each time: it reads the keyboard's layout only as it starts.
  */
 export function preparePaste(): void {
-  if (process.platform !== "linux" || !canPressPaste()) return;
-  prepared?.kill();
-  prepared = startTool();
+  if (process.platform !== "linux") return;
+  // Not at once: a start holds the controller up, and the last words have to get out first.
+  setTimeout(() => {
+    if (!canPressPaste()) return;
+    prepared?.kill();
+    prepared = startTool();
+  }, PREPARE_DELAY_MS).unref();
 }
 
 export function pressPaste(): Promise<void> {
