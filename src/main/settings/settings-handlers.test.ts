@@ -17,17 +17,19 @@ import { loadConfig, saveConfig } from "./config-file.ts";
 import { createLiveSettings, type LiveSettings } from "./live-settings.ts";
 import { register } from "./settings-handlers.ts";
 
-const shell = vi.hoisted(() => ({ folder: "" }));
+const shell = vi.hoisted(() => ({ folder: "", focusedWindow: "" }));
 vi.mock("electron", () => ({
   app: { getPath: () => shell.folder, getVersion: () => "1.0.0", isPackaged: false },
   net: { fetch: (address: string, init: RequestInit) => fetch(address, init) },
   nativeTheme: {},
-  BrowserWindow: {},
+  BrowserWindow: { getFocusedWindow: () => shell.focusedWindow },
 }));
 vi.mock("../windows/window-manager.ts", () => ({
   applyOverlayConfig: vi.fn(),
   getEngineWindow: () => "engine",
   getMainWindow: () => "main",
+  getPanelWindow: () => "panel",
+  reassertOverlayIfActive: vi.fn(),
   setOverlayImproveEnabled: vi.fn(),
   resetQuickRecordingCancelState: vi.fn(),
   resetBacktickToggleState: vi.fn(),
@@ -51,6 +53,7 @@ function createPreferencesService(hints: string[]) {
     /** What another computer does just before a write arrives. */
     beforeWrite: () => {},
     isTokenExpired: false,
+    reads: 0,
   };
   const server = createServer(async (request, response) => {
     const answer = (status: number, extra: object = {}) => {
@@ -59,7 +62,10 @@ function createPreferencesService(hints: string[]) {
       response.writeHead(status).end(JSON.stringify(body));
     };
     if (service.isTokenExpired) return answer(401, { error: "Token expired." });
-    if (request.method === "GET") return answer(200);
+    if (request.method === "GET") {
+      service.reads += 1;
+      return answer(200);
+    }
     const write = JSON.parse(await text(request));
     service.writes.push(write);
     service.beforeWrite();
@@ -77,6 +83,7 @@ let state: ControllerState;
 let live: LiveSettings;
 let authState: PublicAuthState;
 let sent: unknown[][];
+const scheduleLocalModelWarmup = vi.fn();
 let call: (channel: string, argument?: unknown) => Promise<Record<string, unknown>>;
 
 const fileBytes = () => readFileSync(path.join(shell.folder, "config.json"));
@@ -113,10 +120,15 @@ beforeEach(async () => {
     send: (...message: unknown[]) => sent.push(message),
   } as unknown as ControllerState["ipcRegistry"];
   const getCloudAuthHeaders = () => ({ Authorization: "Bearer token" });
+  const renewToken = async () => {
+    service.isTokenExpired = false;
+    return authState;
+  };
   state.authManager = {
     getAuthState: () => authState,
     getCloudAuthHeaders,
-    refresh: async () => authState,
+    refreshIfNeeded: async () => authState,
+    refresh: renewToken,
   } as unknown as ControllerState["authManager"];
   live = createLiveSettings(state);
 
@@ -126,10 +138,8 @@ beforeEach(async () => {
     getRuntimePolicy: () => policy as RuntimePolicy,
     getAuthState: () => authState,
     getCloudAuthHeaders,
-    refreshAuth: async () => {
-      service.isTokenExpired = false;
-      return authState;
-    },
+    refreshAuth: renewToken,
+    scheduleLocalModelWarmup,
     ensureSharedPreferencesPulled: live.ensureSharedPreferencesPulled,
   };
   const handlers = new Map<string, (sender: unknown, argument: unknown) => never>();
@@ -178,6 +188,56 @@ describe("saving settings", () => {
     expect(await add("Byron")).toMatchObject({ vocabularyHints: ["Ada", "Lovelace", "Byron"] });
     expect(hintsOf(service.preferences)).toEqual(["Ada", "Lovelace", "Byron"]);
     expect(service.preferences.modes).toMatchObject({ translation: { targetLanguages: ["fr"] } });
+
+    service.writes.length = 0;
+    signIn("eve");
+    expect(await add("Byron")).toMatchObject({ success: false });
+    expect(service.writes).toEqual([]);
+  });
+
+  it("asks for the right that each save needs", async () => {
+    const denied = { success: false, error: "Sign in to use this app." };
+    const route = (mode: string) => ({ routing: { transcription: { mode } } });
+    await live.syncSharedPreferencesAfterAuth();
+    authState.entitlements.cloudAccess = false;
+    expect(await call("save-config", route("local"))).toMatchObject({ success: true });
+    expect(await call("save-config", route("cloud"))).toEqual(denied);
+    expect(await call("save-audio-transcription-settings", { mode: "cloud" })).toEqual(denied);
+
+    authState.entitlements.preferencesAccess = false;
+    const before = liveConfig();
+    for (const channel of [
+      "save-config",
+      "save-cleanup-rules",
+      "save-hotkeys",
+      "reset-settings-section",
+      "reset-all-settings",
+      "hotkeys-capture-mode",
+    ]) {
+      expect(await call(channel, {}), channel).toEqual(denied);
+    }
+    expect(await call("save-user-context", {})).toEqual({
+      success: false,
+      error: "Sign in to use cloud user preferences.",
+    });
+    expect(liveConfig()).toBe(before);
+  });
+
+  it("empties what a cleanup form leaves out, but for its rules", async () => {
+    await live.syncSharedPreferencesAfterAuth();
+    const replace = [{ pattern: "a", replace: "b", flags: "g" }];
+    await call("save-cleanup-rules", { replace, otherInstructions: "x", vocabularyHints: ["y"] });
+    expect(await call("save-cleanup-rules", {})).toMatchObject({
+      rules: { replace, otherInstructions: "", vocabularyHints: [] },
+    });
+  });
+
+  it("ends the idle line's snooze when the line is switched on again", async () => {
+    const overlay = { idleQuickLineEnabled: false, idleQuickLineSnoozedUntilMs: 5e12 };
+    await call("save-config", { app: { overlay } });
+    expect(liveConfig().app.overlay).toMatchObject(overlay);
+    await call("save-config", { app: { overlay: { idleQuickLineEnabled: true } } });
+    expect(liveConfig().app.overlay.idleQuickLineSnoozedUntilMs).toBe(0);
   });
 
   it("lays its change over what another computer wrote meanwhile, once", async () => {
@@ -256,6 +316,7 @@ describe("saving settings", () => {
     expect(await call("save-audio-transcription-settings", form)).toMatchObject({
       config: { modes, routing: { transcription: { mode: "local" } } },
     });
+    expect(scheduleLocalModelWarmup).toHaveBeenCalledOnce();
     const german = { mode: "cloud", improveWritingStartMode: "raw", transcriptionLanguage: "de" };
     expect(await call("save-audio-transcription-settings", german)).toMatchObject({
       modes: {
@@ -293,6 +354,21 @@ describe("the live settings", () => {
     ]);
     signIn("");
     expect(liveConfig().cleanupRules).toEqual(DEFAULT_CONFIG.cleanupRules);
+  });
+
+  it("come with the start also when the token has run out", async () => {
+    service.isTokenExpired = true;
+    await live.refreshStartupAuthAndPreferences();
+    expect(liveConfig().cleanupRules.vocabularyHints).toEqual(["Ada", "Lovelace"]);
+  });
+
+  it("are looked at again when the user comes back to the main window, now and then", async () => {
+    for (const window of ["panel", "main", "main"]) {
+      shell.focusedWindow = window;
+      live.handleWindowFocus();
+    }
+    await vi.waitFor(() => expect(state.hasPulledPreferences).toBe(true));
+    expect(service.reads).toBe(1);
   });
 
   it("drop a pull that a save or another account overtook", async () => {

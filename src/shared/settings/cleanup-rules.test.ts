@@ -16,6 +16,7 @@ it.each([
   ["I think um. Uhhh, done", "I think. done"],
   ["  one um \r\n\r\n\ttwo\u00a0\u00a0three  \rfour ", "one\n\ntwo three\nfour"],
   ["so, um", "so"],
+  ["That is it, um.", "That is it."],
   ["umbrella error", "umbrella error"],
 ])("cleans %j", (text, cleaned) => {
   expect(applyCleanupRules(text, DEFAULT_CLEANUP_RULES)).toBe(cleaned);

@@ -1,0 +1,46 @@
+import { expect, it, vi } from "vitest";
+import { signedOutAuthState } from "../../shared/cloud/account.ts";
+import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
+import type { VoiceCapabilitySnapshot } from "../../shared/voice-capability/voice-start.ts";
+import type { IpcHandlerContext } from "../app/handler-context.ts";
+import { register } from "./capability-handlers.ts";
+
+const getMacPermissionStatus = vi.hoisted(() => vi.fn());
+vi.mock("../ipc/system-handlers.ts", () => ({ getMacPermissionStatus }));
+
+it("tells an open main window, and lets no question that macOS cannot answer block a start", () => {
+  getMacPermissionStatus.mockReturnValue({
+    microphone: "not-determined",
+    accessibility: "not_granted",
+    inputMonitoring: "manual_check_required",
+  });
+  let isClosed = true;
+  const sent: VoiceCapabilitySnapshot[] = [];
+  const ctx: Partial<IpcHandlerContext> = {
+    getMainWindow: () => ({ isDestroyed: () => isClosed }) as never,
+    getAuthState: signedOutAuthState,
+    getConfig: () => DEFAULT_CONFIG,
+  };
+  register(
+    ctx as IpcHandlerContext,
+    {
+      handle: () => {},
+      send: (_window: unknown, _channel: string, snapshot: VoiceCapabilitySnapshot) =>
+        sent.push(snapshot),
+    } as never,
+  );
+
+  ctx.publishVoiceCapability?.();
+  isClosed = false;
+  ctx.publishVoiceCapability?.();
+  expect(sent).toMatchObject([
+    {
+      revision: 1,
+      permissions: {
+        microphone: "unsupported",
+        accessibility: "denied",
+        inputMonitoring: "unsupported",
+      },
+    },
+  ]);
+});
