@@ -45,6 +45,10 @@ export async function dictate(
   { durationMs }: Recording,
   inTheMiddle: () => void = () => {},
 ): Promise<number> {
+  // A busy machine may have had to load the page a second time.
+  await waitFor("the pill's page", () =>
+    run.tovrin.inPage<boolean>("overlay", `document.querySelector(".overlay-root") !== null`),
+  );
   await run.tovrin.inPage("overlay", WATCH_PILL);
   await run.press();
   await waitFor("the pill to show that it listens", async () =>
