@@ -143,3 +143,14 @@ it("changes the task, also before the connection stands, unless the service refu
   realtime.cancel();
   await vi.waitFor(() => expect(receivedBy(session)?.canceled).toBe(true));
 });
+
+it("settles a change of task whose answer got lost with the connection", async () => {
+  const session = await createSession();
+  const realtime = createRealtimeSession(session, "transcription");
+  await vi.waitFor(() => expect(receivedBy(session)).toBeDefined());
+  const change = realtime.changeTask("dictation");
+  cloud.dropSocketsFor(100);
+  expect(await change).toBe(true);
+  await vi.waitFor(() => expect(receivedBy(session)?.task).toBe("dictation"));
+  realtime.cancel();
+});

@@ -138,6 +138,15 @@ test("a prewarmed microphone yields to a recording that began meanwhile", async 
   expect([isLive(recorded), isLive(late)]).toEqual([true, false]);
 });
 
+test("a microphone opened ahead is closed when the settings changed meanwhile", async () => {
+  useSettings("continuous", "desk");
+  const prewarmed = prewarmQuickRecordingMicrophoneAfterWake();
+  const request = await nextRequest();
+  releaseIdleQuickRecordingMicrophone();
+  const late = request.answer();
+  expect([await prewarmed, isLive(late)]).toEqual([false, false]);
+});
+
 test("a refusal reaches the caller as the platform gave it", async () => {
   const acquired = acquireQuickRecordingMediaStream();
   const refusal = new DOMException("Permission denied", "NotAllowedError");

@@ -197,6 +197,22 @@ describe("a task switch", () => {
     expect(coordinator.switchTask).not.toHaveBeenCalled();
   });
 
+  it("refused together with the next one leaves the task that the server has", async () => {
+    const { actions } = record("realtime");
+    state.acknowledgedRecordingMode = "transcription";
+    const answers = [Promise.withResolvers<boolean>(), Promise.withResolvers<boolean>()];
+    let asked = 0;
+    state.activeRealtimeSession = { requestTaskSwitch: () => answers[asked++]?.promise };
+    const first = actions.setOverlayImproveWritingEnabled(true);
+    await vi.waitFor(() => expect(state.activeRecordingMode).toBe("dictation"));
+    const second = actions.toggleRecording("copilot");
+    await vi.waitFor(() => expect(state.activeRecordingMode).toBe("copilot"));
+    for (const answer of answers) answer.resolve(false);
+    await Promise.all([first, second]);
+    expect(state.activeRecordingMode).toBe("transcription");
+    expect(state.overlayImproveWritingEnabled).toBe(false);
+  });
+
   it("answered after its recording ended does not latch the next one", async () => {
     const { actions } = record("realtime");
     const answer = Promise.withResolvers<boolean>();

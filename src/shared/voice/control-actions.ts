@@ -177,9 +177,6 @@ export function createTranscriptionControlActions({
     recordingLifecycle.abort();
     recordingLifecycle.release();
     sessionCoordinator?.cancelSession("Recording canceled during startup.");
-    // The start itself may still wait for something slow before it gives anything back.
-    state.mediaRecorder = null;
-    releaseQuickRecordingMicrophoneInternal({ force: true });
     clearRecordingTraces();
     setError("");
     setStatus("Idle", "idle");

@@ -1,0 +1,425 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { signedOutAuthState } from "../../src/shared/cloud/account.ts";
+import type { HistoryEntryPayload } from "../../src/shared/history/history-entry-payload.ts";
+import { getIpcDescriptor } from "../../src/shared/ipc/contract.ts";
+import type { HotkeyGesture } from "../../src/shared/native/hotkey-trigger.ts";
+import type { OverlayAction } from "../../src/shared/overlay/overlay-action.ts";
+import { DEFAULT_CONFIG } from "../../src/shared/settings/config-defaults.ts";
+import { createRandom, createScriptedMachine } from "./scripted-machine.fixture.ts";
+import { createScriptedService, writeAs } from "./scripted-service.fixture.ts";
+
+// The whole engine page, from its boot on, with the real bridge. Below it and behind the wire
+// stands a script that is slow, refuses and breaks at random. Time is the script's too.
+
+type Listener = (event: unknown, payload?: unknown) => void;
+const wire = vi.hoisted(() => ({
+  listeners: new Map<string, Set<Listener>>(),
+  invoke: async (_channel: string, _args: unknown[]): Promise<unknown> => undefined,
+  send: (_channel: string, _args: unknown[]): void => {},
+}));
+vi.mock("electron", () => ({
+  contextBridge: { exposeInMainWorld: vi.stubGlobal },
+  ipcRenderer: {
+    invoke: (channel: string, ...args: unknown[]) => wire.invoke(channel, args),
+    send: (channel: string, ...args: unknown[]) => wire.send(channel, args),
+    on: (channel: string, listener: Listener) =>
+      wire.listeners.set(channel, (wire.listeners.get(channel) ?? new Set()).add(listener)),
+    removeListener: (channel: string, listener: Listener) =>
+      wire.listeners.get(channel)?.delete(listener),
+  },
+}));
+
+const FAKED = ["setTimeout", "clearTimeout", "setInterval", "clearInterval", "Date"] as const;
+const SLICE_MS = 50;
+/** The controller gives up on its helper programs itself; the engine counts on its answer. */
+const CONTROLLER_LIMIT_MS = 150_000;
+const CONTROLLER_DELAY_MS = 2000;
+const LONGEST_REQUEST_MS = 400_000;
+const STEPS_BETWEEN_CALMS = 250;
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+/** What may happen, and how often compared with the others. */
+type Events = Record<string, [weight: number, run: () => unknown]>;
+
+/** Everything that follows from what just happened, without time passing. */
+const settle = () => new Promise((resolve) => setImmediate(resolve));
+
+async function pass(durationMs: number, sliceMs = SLICE_MS): Promise<void> {
+  for (let passedMs = 0; passedMs < durationMs; passedMs += sliceMs) {
+    vi.advanceTimersByTime(sliceMs);
+    await settle();
+  }
+}
+
+async function startEngine(seed: number) {
+  const random = createRandom(seed);
+  const fails = (once: number) => random(once) === 0 && !isPrompt;
+  const waiting: (() => void)[] = [];
+  let isPrompt = true;
+  const answer = async <Value>(value: () => Value): Promise<Value> => {
+    if (!isPrompt && random(3) > 0) await new Promise<void>((resolve) => waiting.push(resolve));
+    return value();
+  };
+  /** The controller itself is never slow for long; only what it asks others for may be. */
+  const answerSoon = async <Value>(value: () => Value): Promise<Value> => {
+    const limit = new Promise<void>((resolve) => setTimeout(resolve, CONTROLLER_DELAY_MS));
+    await Promise.race([answer(() => {}), limit]);
+    return value();
+  };
+  const machine = createScriptedMachine({ answer, fails, random });
+  for (const [name, value] of Object.entries(machine.globals)) vi.stubGlobal(name, value);
+  vi.stubGlobal("addEventListener", () => {});
+  // Reading takes real time, which would change the order from run to run.
+  vi.spyOn(Blob.prototype, "arrayBuffer").mockImplementation(async () => new ArrayBuffer(64));
+  for (const level of ["info", "warn", "error", "debug"] as const) {
+    vi.spyOn(console, level).mockReturnValue();
+  }
+  const tell = (channel: string, payload?: unknown) => {
+    for (const listener of [...(wire.listeners.get(channel) ?? [])]) listener({}, payload);
+  };
+  const service = createScriptedService({ answer, fails, random }, (event) =>
+    tell("realtime-socket-event", event),
+  );
+
+  const account = signedOutAuthState();
+  const settings = {
+    auth: {
+      ...account,
+      isAuthenticated: true,
+      entitlements: { ...account.entitlements, cloudAccess: true, copilotAccess: true },
+    },
+    config: DEFAULT_CONFIG,
+    isRewriteOn: false,
+  };
+  const pasted: string[] = [];
+  const saved: HistoryEntryPayload[] = [];
+  const faults: string[] = [];
+  const encoders = new Set<string>();
+  let loweredVolumes = 0;
+  let shownPhase = "";
+  const canceled = new Set<string>();
+
+  function paste(text: string) {
+    const requestId = text.split(" ")[1] ?? "";
+    if (canceled.has(requestId)) faults.push(`${requestId} was pasted after its cancel`);
+    if (requestId && pasted.includes(requestId)) faults.push(`${requestId} was pasted twice`);
+    pasted.push(requestId);
+    return answer(() => {
+      if (fails(15)) throw new Error("No window takes text.");
+      return { success: true, channel: "paste", insertedText: text, traceDetails: [] };
+    });
+  }
+  function save(entry: HistoryEntryPayload) {
+    const { finalText, mode, requestId, status } = entry;
+    if (saved.some((known) => known.requestId === requestId)) {
+      faults.push(`${requestId} ended twice`);
+    }
+    const wrongTask = mode === "transcription" ? "dictation" : "transcription";
+    // A question for the chat goes there as it was said.
+    const isWriting = status === "success" && mode !== "copilot";
+    if (isWriting && finalText === writeAs(wrongTask, requestId ?? "")) {
+      faults.push(`${requestId} was answered as another task than ${mode}`);
+    }
+    saved.push(entry);
+    return { success: true, id: saved.length };
+  }
+  const mostly = () => answer(() => ({ success: !fails(15), queuedAudioMs: random(3000) }));
+
+  const requests: Record<string, (...args: never[]) => unknown> = {
+    "get-config": () => settings.config,
+    "get-runtime-policy": () => ({ cloud: { baseUrl: "https://cloud.test" } }),
+    "auth-get-state": () => answerSoon(() => settings.auth),
+    "auth-refresh": () => ({ success: false }),
+    "auth-refresh-preflight": () => answerSoon(() => ({ success: false })),
+    "overlay-get-transcription-improve-enabled": () => answerSoon(() => settings.isRewriteOn),
+    "overlay-get-transcription-improve-capability": () =>
+      answerSoon(() => ({ available: random(5) > 0, engine: "cloud", reason: "" })),
+    "get-active-window-info": () => answerSoon(() => ({ title: "Letter", processName: "letter" })),
+    "get-desktop-sources": () => answerSoon(() => []),
+    "capture-selected-text": () => answerSoon(() => ({ status: "empty", text: "" })),
+    "paste-text": paste,
+    "type-text": paste,
+    "history-save-entry": save,
+    "execution-session-create": service.createSession,
+    "ai-audio-run": service.upload,
+    "local-realtime-asr-start": mostly,
+    "local-realtime-asr-audio": mostly,
+    "local-realtime-asr-stop": mostly,
+    "local-realtime-asr-cancel": mostly,
+    "cloud-opus-start": ({ sessionId }: { sessionId: string }) => {
+      encoders.add(sessionId);
+      return mostly();
+    },
+    "cloud-opus-audio": mostly,
+    "cloud-opus-finish": ({ sessionId }: { sessionId: string }) => {
+      encoders.delete(sessionId);
+      return answer(() => ({ success: true, audio: new Uint8Array(8) }));
+    },
+    "cloud-opus-cancel": ({ sessionId }: { sessionId: string }) => {
+      encoders.delete(sessionId);
+      return { success: true };
+    },
+    "system-audio-ducking-playback-activity": () =>
+      answerSoon(() => ({ platform: "win32", supported: true, active: true })),
+    "system-audio-ducking-acquire": () =>
+      answerSoon(() => {
+        loweredVolumes += 1;
+        return { active: true };
+      }),
+    "system-audio-ducking-release": () => {
+      loweredVolumes = Math.max(0, loweredVolumes - 1);
+    },
+    "system-audio-ducking-reset": () => {
+      loweredVolumes = 0;
+    },
+  };
+  const messages: Record<string, (argument: never) => unknown> = {
+    "overlay-set-transcription-improve-enabled": (enabled: boolean) => {
+      settings.isRewriteOn = enabled;
+    },
+    "indicator-state": ({ phase }: { phase: string }) => {
+      shownPhase = phase;
+    },
+    "realtime-socket-open": service.open,
+    "realtime-socket-send": service.receive,
+    "realtime-socket-close": service.close,
+  };
+  function check(channel: string, args: unknown[]): void {
+    if (getIpcDescriptor(channel)?.validate(args)) return;
+    faults.push(`${channel} refuses ${JSON.stringify(args)}`);
+  }
+  wire.listeners.clear();
+  wire.invoke = async (channel, args) => {
+    check(channel, args);
+    const limit = Promise.withResolvers<never>();
+    const fail = () => limit.reject(new Error("The helper did not answer."));
+    const isService = channel === "execution-session-create" || channel === "ai-audio-run";
+    const timer = isService ? undefined : setTimeout(fail, CONTROLLER_LIMIT_MS);
+    const work = Promise.resolve(requests[channel]?.(...(args as never[])) ?? { success: true });
+    return Promise.race([work, limit.promise]).finally(() => clearTimeout(timer));
+  };
+  wire.send = (channel, args) => {
+    check(channel, args);
+    messages[channel]?.(args[0] as never);
+  };
+
+  vi.resetModules();
+  await import("../../src/preload/bridge.ts");
+  const { startVoiceEngine } = await import("./boot.ts");
+  const { recordingLifecycle, state } = await import("../../src/shared/voice/runtime-state.ts");
+  const { getActiveVoiceSession } = await import("../../src/shared/voice/session-store.ts");
+  await startVoiceEngine();
+  isPrompt = false;
+
+  let heldSinceMs: number | null = null;
+  function press(gesture: HotkeyGesture, pressDurationMs: number | null = null): void {
+    const isCopilot = gesture.endsWith("copilot");
+    const isHold = gesture === "hold-dictation";
+    tell(isCopilot ? "toggle-copilot" : "toggle-transcription", {
+      source: "native-global-hotkey",
+      hotkey: isHold ? "Ctrl+Super" : `Ctrl+Super+${isCopilot ? "Alt" : "Space"}`,
+      event: isCopilot ? "toggle-copilot" : "toggle-transcription",
+      phase: pressDurationMs === null ? "down" : "up",
+      effectiveRecordingHotkeyMode: isHold ? "hold" : "toggle",
+      gesture,
+      latched: !isHold,
+      pressDurationMs,
+      triggeredAtMs: Date.now(),
+    });
+  }
+  function holdOrRelease(): void {
+    press("hold-dictation", heldSinceMs === null ? null : Date.now() - heldSinceMs);
+    heldSinceMs = heldSinceMs === null ? Date.now() : null;
+  }
+  function noteCancel(): void {
+    if (recordingLifecycle.isBusy) canceled.add(state.activeVoiceRequestId);
+  }
+  function act(action: OverlayAction): void {
+    if (action.type === "cancel") noteCancel();
+    tell("overlay-action", { actionId: crypto.randomUUID(), ...action });
+  }
+  function suspend(): void {
+    noteCancel();
+    tell("power-event", { type: "suspend" });
+  }
+  function command(name: string, ...args: unknown[]): void {
+    tell("engine-command", { id: "1", name, args });
+  }
+  function changeSettings(): void {
+    const { app, routing } = settings.config;
+    const permissionMode = random(2) ? "continuous" : "per_recording";
+    const microphone = {
+      ...app.microphone,
+      permissionMode,
+      inputDeviceId: `${random(2)}`,
+    } as const;
+    const copilot = { ...app.copilot, openChatByDefaultOnHotkey: random(3) === 0 };
+    const transcription = {
+      ...routing.transcription,
+      mode: random(3) ? "cloud" : "local",
+    } as const;
+    settings.config = {
+      ...settings.config,
+      app: { ...app, copilot, microphone },
+      routing: { ...routing, transcription },
+    };
+    tell("config-state-changed", settings.config);
+  }
+  function signInOrOut(isAuthenticated: boolean): void {
+    settings.auth = { ...settings.auth, isAuthenticated };
+    tell("auth-state-changed", settings.auth);
+  }
+  function hear(): void {
+    const { activeVoiceRequestId: requestId } = state;
+    const text = `heard ${requestId}`;
+    tell("local-realtime-asr-event", { sessionId: `${requestId}:local`, type: "partial", text });
+  }
+
+  const often: Events = {
+    press: [5, () => heldSinceMs === null && holdOrRelease()],
+    release: [2, () => heldSinceMs !== null && holdOrRelease()],
+    hear: [1, hear],
+    speak: [2, machine.speak],
+    wait: [3, () => pass(random(4000), 100)],
+    answer: [8, () => waiting.splice(random(waiting.length), 1)[0]?.()],
+    deliver: [6, service.deliver],
+  };
+  const rare: Events = {
+    "latch dictation": [1, () => press("latch-dictation")],
+    "latch copilot": [1, () => press("latch-copilot")],
+    "stop latched dictation": [1, () => press("stop-latched-dictation")],
+    "stop latched copilot": [1, () => press("stop-latched-copilot")],
+    "start from the overlay": [1, () => act({ type: "start_transcription" })],
+    "start from the main window": [1, () => command("toggleRecording", "transcription")],
+    "ask for a rewrite": [1, () => command("setOverlayImproveWritingEnabled", random(2) > 0)],
+    stop: [1, () => act({ type: "stop" })],
+    cancel: [2, () => act({ type: "cancel" })],
+    "open chat": [1, () => act({ type: "open_chat" })],
+    "toggle rewrite": [5, () => act({ type: "toggle_improve", source: "overlay-wand" })],
+    "switch to copilot": [1, () => act({ type: "switch_mode", targetMode: "copilot" })],
+    "switch to dictation": [1, () => act({ type: "switch_mode", targetMode: "transcription" })],
+    suspend: [1, suspend],
+    resume: [1, () => tell("power-event", { type: "resume", wakeRecoveryCompleted: true })],
+    "change settings": [2, changeSettings],
+    "sign out": [1, () => signInOrOut(false)],
+    "sign in": [5, () => signInOrOut(true)],
+    "drop a socket": [2, service.drop],
+    "unplug the microphone": [1, machine.unplug],
+    "break the recorder": [1, machine.breakRecorder],
+  };
+  const drawFrom = (events: Events) => {
+    const tickets = Object.entries(events).flatMap(([name, [count, run]]) =>
+      Array.from({ length: count }, () => ({ name, run })),
+    );
+    return () => tickets[random(tickets.length)] as (typeof tickets)[number];
+  };
+  const drawOften = drawFrom(often);
+  const drawRare = drawFrom(rare);
+  const trail: string[] = [];
+
+  /** What must hold at any moment. */
+  function inspect(): string[] {
+    const { phase } = recordingLifecycle;
+    const keepsMicrophone = settings.config.app.microphone.permissionMode === "continuous";
+    const microphones = machine.liveMicrophones();
+    if (phase === "idle") {
+      if (microphones > (keepsMicrophone ? 1 : 0)) faults.push("a microphone is open while idle");
+      if (machine.capturing() > 0) faults.push("something records without an owner");
+      if (state.mediaRecorder) faults.push("a recorder is left behind");
+      if (getActiveVoiceSession()) faults.push("a voice session is left behind");
+    }
+    if (phase === "recording") {
+      if (!state.mediaRecorder || !getActiveVoiceSession())
+        faults.push("nobody owns the recording");
+      if (microphones > 1) faults.push("two microphones are open");
+    }
+    return faults;
+  }
+
+  async function answerEverything(): Promise<void> {
+    isPrompt = true;
+    for (let round = 0; round < 10; round += 1) {
+      for (const resolve of waiting.splice(0)) resolve();
+      while (service.deliver()) await settle();
+      await pass(SLICE_MS);
+    }
+  }
+
+  /** Whatever was begun must come to its end once the user wants it to, even if nobody answers. */
+  async function calmDown(): Promise<string[]> {
+    if (heldSinceMs !== null) holdOrRelease();
+    const isAnswered = random(2) === 0;
+    trail.push(isAnswered ? "everything is answered" : "nobody answers any more");
+    if (isAnswered) await answerEverything();
+    // A press that still waited for its turn may begin something after the first stop.
+    for (let stops = 0; stops < 5; stops += 1) {
+      act({ type: "stop" });
+      await pass(LONGEST_REQUEST_MS / 5, 500);
+    }
+    const { phase } = recordingLifecycle;
+    if (phase !== "idle") faults.push(`still ${phase} long after a stop`);
+    await answerEverything();
+    if (machine.openGraphs() > 0) faults.push("an audio graph is left open");
+    if (service.openSockets() > 0) faults.push("a socket is left open");
+    if (encoders.size > 0) faults.push("an encoder is left running");
+    if (shownPhase !== "idle") faults.push(`the pill still shows "${shownPhase}"`);
+    if (loweredVolumes > 0) faults.push("other programs stay quiet");
+    return inspect();
+  }
+
+  /** An engine that has broken down may look as idle as any other. */
+  async function dictateOnce(): Promise<string[]> {
+    signInOrOut(true);
+    holdOrRelease();
+    await pass(2000);
+    hear();
+    machine.speak();
+    const requestId = state.activeVoiceRequestId;
+    holdOrRelease();
+    await pass(500);
+    await answerEverything();
+    if (!pasted.includes(requestId)) faults.push("nothing can be dictated any more");
+    isPrompt = false;
+    return inspect();
+  }
+
+  return {
+    async step() {
+      const { name, run } = random(6) ? drawOften() : drawRare();
+      trail.push(`${recordingLifecycle.phase}: ${name}`);
+      await run();
+      await settle();
+      return inspect();
+    },
+    trail: () => trail.slice(-30).join("\n"),
+    async calmDown() {
+      await calmDown();
+      return dictateOnce();
+    },
+  };
+}
+
+async function storm(seed: number, steps: number): Promise<void> {
+  vi.useFakeTimers({ toFake: [...FAKED], now: Date.UTC(2030, 0) });
+  const engine = await startEngine(seed);
+  for (let step = 1; step <= steps; step += 1) {
+    const faults = step % STEPS_BETWEEN_CALMS ? await engine.step() : await engine.calmDown();
+    expect(faults, `seed ${seed}, step ${step}, after\n${engine.trail()}\n`).toEqual([]);
+  }
+}
+
+test.each([
+  { seed: 10, steps: 30, fault: "a cancelled start went on while its audio graph hung" },
+  { seed: 12, steps: 700, fault: "a setting changed during processing left the microphone open" },
+])("what failed once holds: $fault", ({ seed, steps }) => storm(seed, steps));
+
+// A new order every time. `STORM_SEED` repeats the one that a failure names.
+const seed = Number(process.env.STORM_SEED) || Date.now() % 1_000_000;
+test(`nothing that happens in whatever order breaks the engine (seed ${seed})`, async () => {
+  await storm(seed, 10_000);
+}, 120_000);
