@@ -128,6 +128,15 @@ it("brings the words after all when the user asks for another try", async () => 
   await waitForEntry({ status: "success", hasAudio: true });
 });
 
+it("writes the words that came with a failure", async () => {
+  const transcript = { text: SENTENCE };
+  run.cloud.script.refuseNext({ path: CLOUD_PATHS.audio, status: 502, message: "", transcript });
+  await dictateOnce();
+  expect((await run.waitForText()).text).toMatch(WORDS);
+  await waitForEntry({ status: "warning", hasAudio: true });
+  expect(uploadAnswers()).toEqual([502]);
+});
+
 it("asks for an update once the service wants one, and leaves the service alone", async () => {
   run.cloud.script.refuseNext({ path: CLOUD_PATHS.audio, status: 426 });
   await dictateOnce();

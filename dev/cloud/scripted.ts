@@ -21,6 +21,8 @@ export type ScriptedRefusal = {
   code?: string;
   message?: string;
   retryAt?: string;
+  /** What was understood before the failure. */
+  transcript?: { text: string };
   /** How many requests it meets; one when left out. */
   times?: number;
 };

@@ -276,8 +276,8 @@ export async function startDevCloud(options: { port?: number; webPort?: number }
     const refusal = script.takeRefusal(path);
     if (!refusal) return;
     const code = refusal.code ?? (refusal.status === 426 ? UPDATE_REQUIRED_CODE : "refused");
-    const more = refusal.retryAt ? { retryAt: refusal.retryAt } : {};
-    throw new Refusal(refusal.status, code, refusal.message ?? "Refused for a test.", more);
+    const { message = "Refused for a test.", retryAt, transcript } = refusal;
+    throw new Refusal(refusal.status, code, message, { retryAt, transcript });
   }
 
   const server = createServer((request, response) => void serve(request, response));

@@ -7,6 +7,7 @@ import {
 } from "../cloud/routing.ts";
 import { transcribeAudio } from "../cloud/transcribe-audio.ts";
 import { errorMessage } from "../errors/error-message.ts";
+import { sanitizeDiagnosticText } from "../errors/user-facing-error.ts";
 import { appendTraceDetailTiming } from "../history/history-entry-payload.ts";
 import { setLiveTrace } from "../history/live-trace.ts";
 import { bridge } from "../ipc/page-bridge.ts";
@@ -188,7 +189,9 @@ function reportFallback({ result }: StoppedRecording, modeLabel: "Copilot" | "Di
   if (result.status !== "warning") return;
   const { warningMessage } = result;
   const isExplained = maybeShowAccountLimitToast(warningMessage, { modeLabel });
-  console.error(`${modeLabel} pipeline failed; falling back to transcript.`, warningMessage);
+  // A refusal without a text of its own brings the service's whole answer, words included.
+  const reason = sanitizeDiagnosticText(warningMessage);
+  console.error(`${modeLabel} pipeline failed; falling back to transcript.`, reason);
   const message = `${modeLabel} failed, using transcription. ${warningMessage}`;
   setError(message);
   if (isExplained) return;
