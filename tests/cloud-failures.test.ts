@@ -98,6 +98,19 @@ it("gets an answer that was lost on its way, without asking for another", async 
   expect(uploadAnswers()).toEqual([]);
 });
 
+it("gets an answer that came while it was offline, in place of a second one", async () => {
+  const { cloud } = run;
+  cloud.script.answerNext({ transcript: SENTENCE, delayMs: 1000 });
+  await dictateOnce();
+  await waitFor("the stop", () => cloud.realtimeRequests().at(-1)?.stops === 1);
+  // Long enough for the engine to give the connection up and ask to upload instead.
+  cloud.dropSocketsFor(2200);
+  expect((await run.waitForText()).text).toMatch(WORDS);
+  const refused = cloud.received.requests.slice(sentBefore).filter(({ status }) => status === 409);
+  expect(refused.map(({ path }) => path)).toEqual([CLOUD_PATHS.session]);
+  expect(uploadAnswers()).toEqual([]);
+});
+
 it("renews the sign-in under an upload, here as WAV", async () => {
   run.cloud.script.uploadEncoding = "pcm_wav";
   await useTransport(run, "batch");
