@@ -74,7 +74,9 @@ export function registerOpusEncoders(registry: Pick<IpcRegistry, "handle">): voi
 }
 
 function startFfmpeg(sampleRateHz: number): ChildProcessWithoutNullStreams {
-  const input = `-loglevel error -f s16le -ar ${sampleRateHz} -ac 1 -i -`;
+  // Without these it studies its input for five seconds, and encodes a short recording only at its end.
+  const atOnce = "-threads 1 -probesize 32 -analyzeduration 0";
+  const input = `-loglevel error ${atOnce} -f s16le -ar ${sampleRateHz} -ac 1 -i -`;
   return spawn(resolveFfmpegBinary(), `${input} ${OPUS_FOR_SPEECH}`.split(" "), {
     windowsHide: true,
   });
