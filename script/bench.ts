@@ -50,12 +50,12 @@ async function measure(run: BenchRun): Promise<Row[]> {
     counts.dictations,
   );
   for (const dropMs of dropsMs) rows.push(await compareThroughDrop(run, dropMs));
+  rows.push(...(await compareWhileRecording(run, counts.stretches)));
+  rows.push(...(await compareAtRest(run, counts.stretches)));
   await holdMicrophone(run);
   await switchTransport(run, "batch");
   const batch = { transport: "batch", microphone: "held" } as const;
   rows.push(...(await compareDictations(run, batch, counts.dictations)));
-  rows.push(...(await compareWhileRecording(run, counts.stretches)));
-  rows.push(...(await compareAtRest(run, counts.stretches)));
   rows.push(...(await compareStarts(run.desktop.env, counts.starts)));
   if (isQuick) return rows;
   const dictateOften = async () => {
