@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import { errorMessage } from "../../src/shared/errors/error-message.ts";
 import { type DictationRun, startDictation } from "../../tests/harness/dictation.ts";
 import {
   dictate,
@@ -23,6 +24,7 @@ const SAMPLE = [
 const SERVICE_MS = 221;
 const PICTURES = join(import.meta.dirname, "../../out/screenshots");
 const PREVIEW_POLL_MS = 100;
+const INTO_SPEECH_MS = 2300;
 /** A long recording on a slow machine. */
 const ANSWER_TIMEOUT_MS = 60_000;
 
@@ -38,21 +40,20 @@ function readRecording(file: string): Recording {
   return joinWithBreaths([new Uint8Array(sound)]);
 }
 
+const PREVIEW_TEXT = `(document.querySelector(
+  "[data-visible=true] .preview-content")?.textContent ?? "")`;
+
 /** Prints what the live preview shows, as it changes, until the dictation is over. */
 async function printPreview({ tovrin }: DictationRun, isOver: AbortSignal): Promise<void> {
-  await tovrin.inPage(
-    "overlay-preview",
-    `void (globalThis.shownTexts = [], api.onOverlayPreviewState(({ visible, text }) => {
-      if (visible && text !== shownTexts.at(-1)) shownTexts.push(text);
-    }))`,
-  );
   const startedAtMs = Date.now();
-  for (let printed = 0; !isOver.aborted; await delay(PREVIEW_POLL_MS)) {
-    const texts = await tovrin.inPage<string[]>("overlay-preview", "shownTexts");
-    for (const text of texts.slice(printed)) {
-      say(`  after ${seconds(Date.now() - startedAtMs)} the live preview shows: ${text}`);
-    }
-    printed = texts.length;
+  for (let shown = ""; !isOver.aborted; await delay(PREVIEW_POLL_MS)) {
+    // A busy machine may paint the preview too late, and it is then loaded again.
+    const text = await tovrin.inPage<string>("overlay-preview", PREVIEW_TEXT).catch(() => "");
+    if (text === "" || text === shown) continue;
+    say(`  after ${seconds(Date.now() - startedAtMs)} the live preview shows: ${text}`);
+    if (shown === "")
+      await tovrin.screenshot("overlay-preview", join(PICTURES, "live-preview.png"));
+    shown = text;
   }
 }
 
@@ -61,44 +62,50 @@ const SETTLED = `Promise.all(document.getAnimations()
   .map(({ finished }) => finished.catch(() => {}))).then(() => {})`;
 
 /** Some phases pass too quickly for a picture, and are left out rather than shown wrong. */
-async function photographPill(run: DictationRun, phase: string): Promise<void> {
+async function photographPill(run: DictationRun, { durationMs }: Recording): Promise<void> {
   const { tovrin } = run;
-  await waitFor(
-    `the pill's phase "${phase}"`,
-    async () => (await readShownPhases(run)).includes(phase),
-    ANSWER_TIMEOUT_MS,
-  );
-  await tovrin.inPage("overlay", SETTLED);
-  const file = join(PICTURES, `pill-${phase}.png`);
-  await tovrin.screenshot("overlay", file);
-  if ((await readShownPhases(run)).at(-1) !== phase) rmSync(file);
+  for (const phase of ["starting", "recording", "processing", "idle"]) {
+    const hasCome = async () => (await readShownPhases(run)).includes(phase);
+    await waitFor(`the pill's phase "${phase}"`, hasCome, durationMs + ANSWER_TIMEOUT_MS);
+    if (phase === "recording") await delay(INTO_SPEECH_MS);
+    await tovrin.inPage("overlay", SETTLED);
+    const file = join(PICTURES, `pill-${phase}.png`);
+    await tovrin.screenshot("overlay", file);
+    if ((await readShownPhases(run)).at(-1) !== phase) rmSync(file);
+  }
 }
 
-async function showDictation(run: DictationRun, recording: Recording): Promise<void> {
+async function waitForOutcome(run: DictationRun): Promise<{ text: string; changedAtMs: number }> {
+  const look = async () => {
+    const field = await run.desktop.readText();
+    if (field.text !== "") return field;
+    if (!(await readShownPhases(run)).includes("toast")) return false;
+    throw new Error(await run.tovrin.inPage("overlay", "document.body.innerText"));
+  };
+  return waitFor("text in the other program", look, ANSWER_TIMEOUT_MS);
+}
+
+async function playDictation(run: DictationRun, recording: Recording): Promise<void> {
   const { cloud, desktop, tovrin } = run;
   cloud.script.answerNext({ delayMs: SERVICE_MS });
-  const over = new AbortController();
-  const preview = printPreview(run, over.signal);
   say("Ctrl+Super is held down.");
-  const pictures: Promise<void>[] = [];
-  const dictation = dictate(run, recording, () => {
-    pictures.push(photographPill(run, "recording"));
-    pictures.push(tovrin.screenshot("overlay-preview", join(PICTURES, "live-preview.png")));
-  });
-  pictures.push(photographPill(run, "starting"));
-  const releasedAtMs = await dictation;
+  const releasedAtMs = await dictate(run, recording);
   say("Ctrl+Super is let go.");
-  pictures.push(photographPill(run, "processing"));
-  const { text, changedAtMs } = await run.waitForText(ANSWER_TIMEOUT_MS);
-  pictures.push(photographPill(run, "idle"));
-  await Promise.all(pictures);
-  over.abort();
-  await preview;
+  const { text, changedAtMs } = await waitForOutcome(run);
   const tookMs = changedAtMs - releasedAtMs;
   say(`${tookMs} ms later, ${SERVICE_MS} of them the service's, this stands in another program:`);
   console.log(`\n  ${text}\n`);
   await desktop.screenshot(join(PICTURES, "desktop.png"));
   await tovrin.screenshot("main", join(PICTURES, "main-window.png"));
+}
+
+async function showDictation(run: DictationRun, recording: Recording): Promise<void> {
+  const over = new AbortController();
+  await Promise.all([
+    playDictation(run, recording).finally(() => over.abort()),
+    printPreview(run, over.signal),
+    photographPill(run, recording),
+  ]);
   say(`Screenshots are in ${PICTURES}: ${readdirSync(PICTURES).join(", ")}`);
 }
 
@@ -113,6 +120,9 @@ const run = await startDictation({ microphone: `${microphone}%noloop` });
 try {
   say(file ? `The microphone plays ${file}.` : `A synthetic voice says: ${SAMPLE.join(", ")}.`);
   await showDictation(run, recording);
+} catch (error) {
+  say(`Nothing was written: ${errorMessage(error)}`);
+  process.exitCode = 1;
 } finally {
   await run.stop();
   rmSync(folder, { recursive: true });

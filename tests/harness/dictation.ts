@@ -38,6 +38,16 @@ export async function signIn(tovrin: TovrinRun, name = "Ann Example"): Promise<v
   if (!answer.success) throw new Error(`Signing in failed: ${answer.error}`);
 }
 
+/** A press then finds its voice session prepared. */
+export async function signInToSpeak(
+  { cloud, tovrin }: Pick<DictationRun, "cloud" | "tovrin">,
+  name?: string,
+): Promise<void> {
+  const sessionCount = cloud.received.sessions.length;
+  await signIn(tovrin, name);
+  await waitFor("a voice session", () => cloud.received.sessions.length > sessionCount);
+}
+
 /** A voice session is prepared ahead, under the old rules: only a new sign-in drops it. */
 export async function useTransport(
   { cloud, tovrin }: DictationRun,
@@ -45,9 +55,7 @@ export async function useTransport(
 ): Promise<void> {
   await tovrin.inPage("main", "api.authSignOut()");
   cloud.script.transport = transport;
-  const sessions = cloud.received.sessions.length;
-  await signIn(tovrin);
-  await waitFor("a voice session", () => cloud.received.sessions.length > sessions);
+  await signInToSpeak({ cloud, tovrin });
 }
 
 /** Everything a dictation needs, ready for the first press: only the voice and the keys are played. */
@@ -79,7 +87,9 @@ export async function startDictation(
 
   try {
     await tovrin.waitForLine('"stage":"hotkey-ready"');
-    await signIn(tovrin);
+    await signInToSpeak({ cloud, tovrin });
+    // A busy machine may paint it too late, and it is then loaded again.
+    await waitFor("the pill", async () => (await tovrin.window("overlay")).visible);
   } catch (error) {
     await stop().catch(() => {});
     throw error;

@@ -7,18 +7,21 @@ import { waitFor } from "./start-shell.ts";
 
 export const SAMPLE_RATE_HZ = 16_000;
 const BYTES_PER_MS = (SAMPLE_RATE_HZ * 2) / 1000;
-/** Before the first word: a busy machine may need it to open the microphone. */
+/** The recogniser takes a shorter pause for a part of the sentence. */
 const BREATH_MS = 700;
+/** The microphone plays from the moment it opens, and a busy machine may take a while to listen. */
+const LEAD_IN_MS = 1500;
 
 export interface Recording {
   wav: Uint8Array;
   durationMs: number;
 }
 
-/** Pieces of 16 kHz PCM16 sound with a breath before each of them and at the end. */
+const silence = (durationMs: number) => new Uint8Array(durationMs * BYTES_PER_MS);
+
+/** Pieces of 16 kHz PCM16 sound with a breath after each of them. */
 export function joinWithBreaths(pieces: readonly Pcm16Chunk[]): Recording {
-  const breath = new Uint8Array(BREATH_MS * BYTES_PER_MS);
-  const sound = [breath, ...pieces.flatMap((piece) => [piece, breath])];
+  const sound = [silence(LEAD_IN_MS), ...pieces.flatMap((piece) => [piece, silence(BREATH_MS)])];
   const wav = encodePcmChunksToWavBytes(sound, { sampleRate: SAMPLE_RATE_HZ });
   if (!wav) throw new Error("There is no sound in the recording.");
   return { wav, durationMs: wav.byteLength / BYTES_PER_MS };
