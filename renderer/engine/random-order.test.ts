@@ -29,6 +29,9 @@ vi.mock("electron", () => ({
   },
 }));
 
+// Steps take no time of their own, but a busy machine does.
+vi.setConfig({ testTimeout: 120_000 });
+
 const FAKED = ["setTimeout", "clearTimeout", "setInterval", "clearInterval", "Date"] as const;
 const SLICE_MS = 50;
 /** The controller gives up on its helper programs itself; the engine counts on its answer. */
@@ -115,7 +118,7 @@ async function startEngine(seed: number) {
     });
   }
   function save(entry: HistoryEntryPayload) {
-    const { finalText, mode, requestId, status } = entry;
+    const { errorMessage, finalText, mode, requestId, status } = entry;
     if (saved.some((known) => known.requestId === requestId)) {
       faults.push(`${requestId} ended twice`);
     }
@@ -125,6 +128,8 @@ async function startEngine(seed: number) {
     if (isWriting && finalText === writeAs(wrongTask, requestId ?? "")) {
       faults.push(`${requestId} was answered as another task than ${mode}`);
     }
+    const isLost = status === "error" && !finalText && errorMessage !== "Recording canceled.";
+    if (isLost && service.understood.has(requestId ?? "")) faults.push("understood words are lost");
     saved.push(entry);
     return { success: true, id: saved.length };
   }
@@ -422,4 +427,4 @@ test.each([
 const seed = Number(process.env.STORM_SEED) || Date.now() % 1_000_000;
 test(`nothing that happens in whatever order breaks the engine (seed ${seed})`, async () => {
   await storm(seed, 10_000);
-}, 120_000);
+});

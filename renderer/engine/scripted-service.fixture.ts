@@ -36,6 +36,7 @@ export function createScriptedService(
 ) {
   const executions = new Map<string, Execution>();
   const sockets = new Map<string, Socket>();
+  const understood = new Set<string>();
 
   function createSession({ forceTransport, task, traceId = "" }: ExecutionSessionRequest) {
     return answer(() => {
@@ -114,7 +115,10 @@ export function createScriptedService(
   function respond(socketId: string, ...frames: RealtimeServerFrame[]): void {
     for (const frame of frames) {
       const data = JSON.stringify(frame);
-      sockets.get(socketId)?.underway.push(() => tell({ socketId, type: "message", data }));
+      sockets.get(socketId)?.underway.push(() => {
+        if (frame.type === "error") understood.add(frame.requestId);
+        tell({ socketId, type: "message", data });
+      });
     }
   }
 
@@ -126,7 +130,7 @@ export function createScriptedService(
     const output = { kind: "text", delivery: "insert", content: writeAs(task, requestId) } as const;
     const failure = { code: "busy", message: "The service is busy." };
     execution.answer = fails(15)
-      ? [{ type: "error", ...head, error: failure }]
+      ? [{ type: "error", ...head, error: failure, transcript: { text: words } }]
       : [
           { type: "transcript.final", ...head, text: words },
           { type: "delivery.selected", ...head, delivery: "insert" },
@@ -191,6 +195,8 @@ export function createScriptedService(
 
   const pick = () => [...sockets.keys()][random(Math.max(1, sockets.size))];
   return {
+    /** The failed requests whose words came with the failure. */
+    understood,
     createSession,
     upload,
     open,

@@ -155,6 +155,8 @@ export async function createRealtimePcmRecorder(
   async function dispose(): Promise<void> {
     if (disposed) return;
     disposed = true;
+    // Nobody who cancels should wait for a processor that has fallen silent.
+    flushed.resolve();
     for (const node of [...sources, ...gains, processor, sink]) node.disconnect();
     await context.close().catch(() => {});
   }

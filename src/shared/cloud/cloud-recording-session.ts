@@ -16,6 +16,7 @@ import {
   enterProcessing,
   heardNobody,
   processRecording,
+  reportFallback,
   reportUnfinishedCleanup,
   startLiveTrace,
 } from "../recording/recording-stop.ts";
@@ -55,6 +56,7 @@ import { createCloudExecutionSession } from "./execution-session.ts";
 import { noteOggOpus } from "./ogg-opus-upload.ts";
 import type { ExecutionFallback, ExecutionTask, V2Result } from "./protocol.ts";
 import { RealtimeTransportError } from "./realtime-session.ts";
+import { CloudStreamError } from "./v2-stream-reader.ts";
 
 /** One cloud request with what only the cloud recorder needs of it. */
 interface CloudRecording {
@@ -220,10 +222,26 @@ async function process(cloud: CloudRecording, stopped: StoppedRecording): Promis
     if (encodedUpload) noteOggOpus(stopped.audio, encodedUpload);
     await processRecording(stopped, "");
   } catch (failure) {
-    if (!(failure instanceof RealtimeTransportError)) throw failure;
-    await uploadInstead(cloud, stopped, failure);
+    if (failure instanceof RealtimeTransportError) await uploadInstead(cloud, stopped, failure);
+    else if (failure instanceof CloudStreamError && failure.transcript) {
+      await keepWords(stopped, failure);
+    } else throw failure;
   }
 }
+
+/** The service understood what was said, and failed at what was to become of it. */
+async function keepWords(stopped: StoppedRecording, failure: CloudStreamError): Promise<void> {
+  const { message, transcript } = failure;
+  const output = { kind: "text", delivery: "insert", content: transcript } as const;
+  await applyAnswer(stopped, { transcript: { text: transcript }, output });
+  if (goesToChat(stopped)) return;
+  stopped.result.status = "warning";
+  stopped.result.warningMessage = message;
+  reportFallback(stopped, stopped.mode === "copilot" ? "Copilot" : "Dictation");
+}
+
+const goesToChat = (stopped: StoppedRecording) =>
+  stopped.mode === "copilotChat" || opensChatFromCopilot(stopped);
 
 async function uploadInstead(
   { recording, transport }: CloudRecording,
@@ -257,7 +275,10 @@ async function uploadInstead(
   await processRecording(stopped, "");
 }
 
-async function applyAnswer(stopped: StoppedRecording, answer: V2Result): Promise<void> {
+async function applyAnswer(
+  stopped: StoppedRecording,
+  answer: Pick<V2Result, "transcript" | "output" | "fallback">,
+): Promise<void> {
   const mode = enterProcessing(stopped);
   startLiveTrace(stopped);
   state.currentMode = "transcription";
@@ -268,7 +289,7 @@ async function applyAnswer(stopped: StoppedRecording, answer: V2Result): Promise
     fallback: answer.fallback,
   });
   if (!llmOutput) throw new Error(FRIENDLY_NO_VOICE_MESSAGE);
-  if (mode === "copilotChat" || opensChatFromCopilot(stopped)) {
+  if (goesToChat(stopped)) {
     const context = requestCopilotContext(stopped);
     await handOverToChat(stopped, context, Promise.resolve({ text: transcript }));
     return;

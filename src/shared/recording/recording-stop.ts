@@ -185,7 +185,10 @@ async function runPipeline(
   if (stopped.result.status === "error") throw new Error(stopped.result.errorMessage);
 }
 
-function reportFallback({ result }: StoppedRecording, modeLabel: "Copilot" | "Dictation"): void {
+export function reportFallback(
+  { result }: StoppedRecording,
+  modeLabel: "Copilot" | "Dictation",
+): void {
   if (result.status !== "warning") return;
   const { warningMessage } = result;
   const isExplained = maybeShowAccountLimitToast(warningMessage, { modeLabel });

@@ -106,8 +106,15 @@ describe("a stop", () => {
       recordingLifecycle.release();
       return { ...signedOutAuthState(), isAuthenticated: true };
     });
-    await actions.toggleRecording();
+    await actions.toggleRecording("copilot");
     expect(recordingLifecycle.phase).toBe("idle");
+  });
+
+  it("needs no account", async () => {
+    const { actions, recorder } = record();
+    state.authState = signedOutAuthState();
+    await actions.toggleRecording();
+    expect(recorder.stop).toHaveBeenCalledOnce();
   });
 });
 

@@ -330,6 +330,11 @@ export function createTranscriptionControlActions({
   ): Promise<void> {
     if (state.isProcessing) return;
     const wasRecording = state.isRecording;
+    if (wasRecording && !mode) {
+      // Whoever was signed out meanwhile must still be able to close the microphone.
+      stopRecordingWithIntent("process");
+      return;
+    }
     if (!state.authState.isAuthenticated && !(await askWhetherSignedIn())) {
       if (!state.isRecording) resetRejectedStartState(SIGN_IN_MESSAGE);
       showSignInRequired();
