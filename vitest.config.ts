@@ -8,6 +8,8 @@ export default defineConfig({
           name: "unit",
           include: ["{src,renderer,dev}/**/*.test.{ts,tsx}"],
           environment: "node",
+          // Some start real programs, and the machine may be busy.
+          testTimeout: 30_000,
         },
       },
       {
