@@ -11,7 +11,7 @@ import { startTovrin } from "./harness/start-tovrin.ts";
 const PICTURES = join(import.meta.dirname, "../test-results/windows");
 const SCREEN = { x: 0, y: 0, width: 1920, height: 1080 };
 const SECOND_SCREEN = { x: 1920, y: 0, width: 1280, height: 800 };
-const SPOKEN_MS = 2600;
+const SPOKEN_MS = 1500;
 /** Borrowed keys go back at once; the rest is for machines that do much else. */
 const KEYS_RETURNED_MS = 5000;
 
@@ -67,8 +67,23 @@ const seeToast = (title: string) =>
   });
 
 async function startRecording(): Promise<void> {
+  // A press while the last recording is still being written starts nothing.
+  await waitFor("the last dictation to be over", () =>
+    inOverlay<boolean>(
+      `!["starting", "recording", "processing"].includes(
+        document.querySelector(".overlay-root")?.dataset.phase)`,
+    ),
+  );
   await run.press();
   await seePill("recording");
+}
+
+/** Speaks once the recording has begun: a busy machine takes its time to open the microphone. */
+async function dictate(transcript: string): Promise<void> {
+  run.cloud.script.answerNext({ transcript });
+  await startRecording();
+  await delay(SPOKEN_MS);
+  await run.release();
 }
 
 async function changeOverlaySettings(changes: object): Promise<void> {
@@ -121,8 +136,7 @@ describe("on a machine without xdotool", () => {
   afterAll(() => symlinkSync("/usr/bin/xdotool", join(commands, "xdotool")));
 
   it("leaves the text on the clipboard, and says so", async () => {
-    run.cloud.script.answerNext({ transcript: "Nobody can paste this." });
-    await run.hold(SPOKEN_MS);
+    await dictate("Nobody can paste this.");
     await seeToast("Transcription copied");
     expect(await run.tovrin.shell.clipboardText()).toBe("Nobody can paste this.");
     expect((await run.desktop.readText()).text).toBe("");
@@ -253,14 +267,129 @@ describe("pages whose process is lost", () => {
 
   it("come back: engine, with a word about the recording that it ended", async () => {
     await startRecording();
-    const isBack = crash("engine");
+    const isReady = expectLine('"stage":"hotkey-ready"');
+    await run.tovrin.shell.crash((await run.tovrin.window("engine")).id);
     await seeToast("Recording interrupted");
     await run.release();
-    await isBack;
-    run.cloud.script.answerNext({ transcript: "Here again." });
-    await startRecording();
-    await delay(SPOKEN_MS);
-    await run.release();
+    await isReady();
+    await dictate("Here again.");
     expect((await run.waitForText()).text).toBe("Here again.");
   });
+});
+
+describe("a computer that sleeps", () => {
+  it("is met by one recovery, one event each, and the overlay in its place", async () => {
+    const { shell, inPage, lines } = run.tovrin;
+    await inPage(
+      "engine",
+      `void (globalThis.powerEvents = [], api.onPowerEvent(({ type }) => powerEvents.push(type)))`,
+    );
+    const start = lines.length;
+    await shell.power("suspend");
+    await shell.power("resume");
+    await shell.power("unlock-screen");
+    const events = await waitFor("the power events", async () => {
+      const seen = await inPage<string[]>("engine", "powerEvents");
+      return seen.length >= 3 && seen;
+    });
+    expect(events).toEqual(["suspend", "resume", "unlock-screen"]);
+    const count = (text: string) => lines.slice(start).filter((l) => l.includes(text)).length;
+    expect(count("Wake renderer recovery coalesced.")).toBe(1);
+    expect(count('"event":"wake-reasserted"')).toBe(2);
+    expect(await isShown("overlay")).toBe(true);
+  });
+});
+
+describe("the overlay's place", () => {
+  const readBounds = async () => (await overlay()).bounds;
+  const seeOverlayOn = (screen: typeof SCREEN) =>
+    waitFor(`the overlay on the screen at ${screen.x}`, async () => {
+      const { x, y, width, height } = await readBounds();
+      const isInside = x >= screen.x && x + width <= screen.x + screen.width;
+      return isInside && y >= screen.y && y + height <= screen.y + screen.height;
+    });
+
+  it("follows the pointer from screen to screen, but not during a recording", async () => {
+    const { shell } = run.tovrin;
+    await changeOverlaySettings({ positionMode: "cursor-display" });
+    await shell.connectDisplays([SCREEN, SECOND_SCREEN]);
+    await shell.moveCursor(SECOND_SCREEN.x + 100, 100);
+    await seeOverlayOn(SECOND_SCREEN);
+    await startRecording();
+    await shell.moveCursor(100, 100);
+    await delay(1000);
+    await seeOverlayOn(SECOND_SCREEN);
+    await shell.connectDisplays([SCREEN]);
+    await seeOverlayOn(SCREEN);
+    await run.release();
+  });
+
+  it("changes with the pill's handles", async () => {
+    const { shell, inPage } = run.tovrin;
+    await startRecording();
+    const { id, bounds: before } = await overlay();
+    await shell.hover(id, ".overlay-pill");
+    await shell.drag(id, ".overlay-waveform", -300, -200);
+    const dragged = { ...before, x: before.x - 300, y: before.y - 200 };
+    await waitFor("the overlay to follow", async () => (await readBounds()).y === dragged.y);
+    expect(await readBounds()).toEqual(dragged);
+
+    await shell.hover(id, ".overlay-pill");
+    await delay(300);
+    await shell.drag(id, ".overlay-resize-handle", 50, 20);
+    const readSettings = () =>
+      inPage<{ positionMode: string; size: { width: number } }>(
+        "main",
+        "api.getConfig().then(({ app }) => app.overlay)",
+      );
+    await waitFor("a larger pill", async () => (await readSettings()).size.width > 78);
+    expect((await readSettings()).positionMode).toBe("fixed");
+    expect((await readBounds()).width).toBeGreaterThan(dragged.width);
+    await run.release();
+    await seePill("idle");
+  });
+});
+
+describe("the main window", () => {
+  const main = () => run.tovrin.window("main");
+
+  it("opens, closes and shows its settings from the tray", async () => {
+    const { shell, inPage } = run.tovrin;
+    await inPage(
+      "main",
+      "void (globalThis.opened = [], api.onOverlayAction((action) => opened.push(action.destination)))",
+    );
+    await shell.chooseTrayEntry("Hide Tovrin");
+    expect((await main()).visible).toBe(false);
+    await shell.chooseTrayEntry("Microphone & mini bar…");
+    expect((await main()).visible).toBe(true);
+    await waitFor("the settings", () => inPage("main", "opened.length > 0"));
+    expect(await inPage("main", "opened")).toEqual([{ kind: "settings", section: "app" }]);
+    await shell.clickTray();
+    expect((await main()).visible).toBe(false);
+    await shell.chooseTrayEntry("Show Tovrin");
+    expect((await main()).visible).toBe(true);
+  });
+
+  it("hides when it is closed, and comes back when Tovrin is started again", async () => {
+    await run.tovrin.shell.closeWindow((await main()).id);
+    expect((await main()).visible).toBe(false);
+    const second = startTovrin({ home: run.tovrin.home });
+    expect(await second.exited).toBe(0);
+    await waitFor("the main window", async () => (await main()).visible);
+  });
+});
+
+it("quits from the tray, and finds the overlay where it was left", async () => {
+  const { home, shell, exited } = run.tovrin;
+  const left = (await overlay()).bounds;
+  await shell.chooseTrayEntry("Quit Tovrin").catch(() => {});
+  expect(await exited).toBe(0);
+  const next = startTovrin({ home });
+  try {
+    await waitFor("the overlay", async () => (await next.window("overlay")).visible);
+    expect((await next.window("overlay")).bounds).toEqual(left);
+  } finally {
+    await next.stop();
+  }
 });

@@ -56,6 +56,12 @@ it("answers a press that comes too early, and says once when presses arrive", ()
   expect(happened.slice(1)).toEqual(["ready", "sent", "not ready", "ready"]);
 });
 
+it("lets a recording end, but none start, while the overlay's page reloads", () => {
+  isLoading = false;
+  markHotkeyEngineReady();
+  expect([trigger("up"), trigger("down")]).toEqual([true, false]);
+});
+
 it("stops asking a page that loads forever, until it reports ready again", () => {
   markHotkeyEngineReady();
   markHotkeyOverlayRendererReady();
