@@ -109,6 +109,9 @@ async function showDictation(run: DictationRun, recording: Recording): Promise<v
   say(`Screenshots are in ${PICTURES}: ${readdirSync(PICTURES).join(", ")}`);
 }
 
+// Whoever reads along may stop doing so; what was started must end all the same.
+process.stdout.on("error", () => {});
+
 const [file] = process.argv.slice(2);
 const recording = file ? readRecording(file) : speakSentences(SAMPLE);
 const folder = mkdtempSync(join(tmpdir(), "tovrin-sample-"));
