@@ -279,16 +279,16 @@ async function startEngine(seed: number) {
     settings.auth = { ...settings.auth, isAuthenticated };
     tell("auth-state-changed", settings.auth);
   }
-  function hear(): void {
+  function hear(type = "partial"): void {
     const { activeVoiceRequestId: requestId } = state;
     const text = `heard ${requestId}`;
-    tell("local-realtime-asr-event", { sessionId: `${requestId}:local`, type: "partial", text });
+    tell("local-realtime-asr-event", { sessionId: `${requestId}:local`, type, text });
   }
 
   const often: Events = {
     press: [5, () => heldSinceMs === null && holdOrRelease()],
     release: [2, () => heldSinceMs !== null && holdOrRelease()],
-    hear: [1, hear],
+    hear: [1, () => hear()],
     speak: [2, machine.speak],
     wait: [3, () => pass(random(4000), 100)],
     answer: [8, () => waiting.splice(random(waiting.length), 1)[0]?.()],
@@ -314,6 +314,7 @@ async function startEngine(seed: number) {
     "sign out": [1, () => signInOrOut(false)],
     "sign in": [5, () => signInOrOut(true)],
     "drop a socket": [2, service.drop],
+    "break the local speech service": [1, () => hear("error")],
     "unplug the microphone": [1, machine.unplug],
     "break the recorder": [1, machine.breakRecorder],
   };
@@ -369,7 +370,7 @@ async function startEngine(seed: number) {
     const { phase } = recordingLifecycle;
     if (phase !== "idle") faults.push(`still ${phase} long after a stop`);
     await answerEverything();
-    if (machine.openGraphs() > 0) faults.push("an audio graph is left open");
+    if (machine.runningGraphs() > 0) faults.push("an audio graph is left running");
     if (service.openSockets() > 0) faults.push("a socket is left open");
     if (encoders.size > 0) faults.push("an encoder is left running");
     if (shownPhase !== "idle") faults.push(`the pill still shows "${shownPhase}"`);
@@ -419,8 +420,8 @@ async function storm(seed: number, steps: number): Promise<void> {
 }
 
 test.each([
-  { seed: 10, steps: 30, fault: "a cancelled start went on while its audio graph hung" },
-  { seed: 12, steps: 700, fault: "a setting changed during processing left the microphone open" },
+  { seed: 47, steps: 300, fault: "a cancelled start went on while its audio graph hung" },
+  { seed: 23, steps: 420, fault: "a setting changed during processing left the microphone open" },
 ])("what failed once holds: $fault", ({ seed, steps }) => storm(seed, steps));
 
 // A new order every time. `STORM_SEED` repeats the one that a failure names.

@@ -52,15 +52,24 @@ export function createScriptedMachine({ answer, fails, random }: Fate) {
     state = random(4) ? "running" : "suspended";
     destination = new Node();
     audioWorklet = { addModule: () => answer(() => {}) };
-    constructor() {
+    readonly sampleRate: number;
+    constructor({ sampleRate = 48_000 }: { sampleRate?: number } = {}) {
+      this.sampleRate = sampleRate;
       graphs.push(this);
     }
     createGain = () => new Node();
     createMediaStreamSource = () => new Node();
-    resume = () =>
-      answer(() => {
-        if (this.state === "suspended") this.state = "running";
+    #isWanted = false;
+    resume = () => {
+      this.#isWanted = true;
+      return answer(() => {
+        if (this.#isWanted && this.state === "suspended") this.state = "running";
       });
+    };
+    async suspend() {
+      this.#isWanted = false;
+      if (this.state === "running") this.state = "suspended";
+    }
     async close() {
       this.state = "closed";
     }
@@ -68,9 +77,11 @@ export function createScriptedMachine({ answer, fails, random }: Fate) {
 
   class Worklet extends Node {
     readonly graph: Graph;
+    isStopped = false;
     port = {
       onmessage: (_: { data: object }) => {},
       postMessage: () => {
+        this.isStopped = true;
         // A processor whose graph was closed says nothing more.
         if (this.graph.state === "closed") return;
         void answer(() => {
@@ -145,13 +156,13 @@ export function createScriptedMachine({ answer, fails, random }: Fate) {
     },
     sounds,
     liveMicrophones: () => tracks.filter(({ readyState }) => readyState === "live").length,
-    openGraphs: () => graphs.filter(({ state }) => state !== "closed").length,
+    runningGraphs: () => graphs.filter(({ state }) => state === "running").length,
     capturing: () =>
-      worklets.filter(({ graph }) => graph.state !== "closed").length +
+      worklets.filter(({ graph, isStopped }) => !isStopped && graph.state !== "closed").length +
       recorders.filter(({ state }) => state === "recording").length,
     speak() {
       const worklet = last(worklets);
-      if (worklet?.graph.state === "running") worklet.speak(1 + random(4000));
+      if (worklet?.graph.state === "running" && !worklet.isStopped) worklet.speak(1 + random(4000));
     },
     unplug() {
       const track = last(tracks);

@@ -213,6 +213,15 @@ async function finishCloudRecording(cloud: CloudRecording): Promise<void> {
 
 async function process(cloud: CloudRecording, stopped: StoppedRecording): Promise<void> {
   try {
+    await receiveResult(cloud, stopped);
+  } catch (failure) {
+    if (!(failure instanceof CloudStreamError && failure.transcript)) throw failure;
+    await keepWords(stopped, failure);
+  }
+}
+
+async function receiveResult(cloud: CloudRecording, stopped: StoppedRecording): Promise<void> {
+  try {
     const result = await cloud.transport.receiveAnswer();
     if (result) {
       await applyAnswer(stopped, result);
@@ -222,10 +231,8 @@ async function process(cloud: CloudRecording, stopped: StoppedRecording): Promis
     if (encodedUpload) noteOggOpus(stopped.audio, encodedUpload);
     await processRecording(stopped, "");
   } catch (failure) {
-    if (failure instanceof RealtimeTransportError) await uploadInstead(cloud, stopped, failure);
-    else if (failure instanceof CloudStreamError && failure.transcript) {
-      await keepWords(stopped, failure);
-    } else throw failure;
+    if (!(failure instanceof RealtimeTransportError)) throw failure;
+    await uploadInstead(cloud, stopped, failure);
   }
 }
 
@@ -266,8 +273,8 @@ async function uploadInstead(
     recording.cloudSession = Promise.resolve({ ...session, attemptKind: "fallback" });
   } catch (refusal) {
     // The service refuses an upload when its answer is out already, and only got lost on the way.
-    const answer = await transport.recoverAnswer().catch(() => {
-      throw refusal;
+    const answer = await transport.recoverAnswer().catch((failure) => {
+      throw failure instanceof CloudStreamError ? failure : refusal;
     });
     await applyAnswer(stopped, answer);
     return;
