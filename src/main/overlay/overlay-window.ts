@@ -138,6 +138,8 @@ function followOverlayPage(window: BrowserWindow): void {
   });
   recoverFromPageFailures(window, "overlay", {
     tag: "overlay",
+    // Hotkeys start nothing while this page is away.
+    reloadsWhenKilled: true,
     onProcessGone: () => {
       markHotkeyOverlayRendererNotReady();
       overlayState.interactionRegion = null;

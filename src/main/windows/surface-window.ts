@@ -59,6 +59,8 @@ export interface PageFailureOptions {
   tag: string;
   /** What the line about a hanging page calls it. */
   hungName?: string;
+  /** Also brings back a page whose process was ended, as a system short of memory does. */
+  reloadsWhenKilled?: boolean;
   onProcessGone?: (reason: string) => void;
 }
 
@@ -66,14 +68,14 @@ export interface PageFailureOptions {
 export function recoverFromPageFailures(
   window: BrowserWindow,
   surface: RendererSurface,
-  { tag, hungName = "renderer", onProcessGone }: PageFailureOptions,
+  { tag, hungName = "renderer", reloadsWhenKilled = false, onProcessGone }: PageFailureOptions,
 ): void {
   const supervisor = getRendererSupervisor(surface);
   window.webContents.on("render-process-gone", (_event, details) => {
     const reason = details?.reason || "unknown";
     onProcessGone?.(reason);
     console.error(`[${tag}] process gone:`, reason);
-    if (CRASH_REASONS.includes(reason)) {
+    if (CRASH_REASONS.includes(reason) || (reloadsWhenKilled && reason === "killed")) {
       void supervisor.recover(`render-process-gone:${reason}`, { forceReload: true });
     }
   });
