@@ -90,7 +90,10 @@ describe.skipIf(!hasDisplayServer)("on an X11 desktop", () => {
     const received = path.join(folder, "received.txt");
     const pasteOnCtrlV =
       "XTerm.vt100.translations: #override Ctrl<Key>v: insert-selection(CLIPBOARD)";
-    const window = spawn("xterm", ["-u8", "-xrm", pasteOnCtrlV, "-e", `cat > '${received}'`]);
+    const window = spawn("xterm", ["-u8", "-xrm", pasteOnCtrlV, "-e", `cat > '${received}'`], {
+      // A bare machine names no locale, and this terminal then knows only Latin letters.
+      env: { ...process.env, LC_ALL: "C.UTF-8" },
+    });
     started.push(window);
     xdotool("search", "--sync", "--onlyvisible", "--class", "xterm");
     xdotool("mousemove", "50", "50");
