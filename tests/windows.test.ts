@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -130,6 +131,14 @@ async function crash(surface: RendererSurface): Promise<void> {
     );
     return (await Promise.race([isBack.catch(() => false), delay(500)])) === true;
   });
+}
+
+function killPages(): void {
+  const processes = execFileSync("ps", ["-eo", "pid=,pgid=,args="], { encoding: "utf8" });
+  const browser = new RegExp(`^ *\\d+ +(\\d+) .*--user-data-dir=${run.tovrin.home}`, "m");
+  const [, group] = browser.exec(processes) ?? [];
+  const pages = new RegExp(`^ *(\\d+) +${group} .*--type=renderer`, "gm");
+  for (const [, pid] of processes.matchAll(pages)) process.kill(Number(pid), "SIGKILL");
 }
 
 describe("on a machine without xdotool", () => {
@@ -378,6 +387,14 @@ describe("the main window", () => {
     expect(await second.exited).toBe(0);
     await waitFor("the main window", async () => (await main()).visible);
   });
+});
+
+it("dictates again after a system without memory ended all pages", async () => {
+  const isReady = expectLine('"stage":"hotkey-ready"');
+  killPages();
+  await isReady();
+  await dictate("Still here.");
+  expect((await run.waitForText()).text).toBe("Still here.");
 });
 
 it("quits from the tray, and finds the overlay where it was left", async () => {
