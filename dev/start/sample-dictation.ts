@@ -16,9 +16,9 @@ import {
 import { waitFor } from "../../tests/harness/start-shell.ts";
 
 const SAMPLE = [
-  "you speak in your own words",
-  "and when you stop",
-  "the text is there in the window in front",
+  "the meeting starts at ten in the morning",
+  "and the weather will be nice",
+  "so we can walk to the station",
 ];
 /** The service stands next door here. This is what the fastest real ones take to answer. */
 const SERVICE_MS = 221;
