@@ -40,11 +40,15 @@ export class FakePage extends EventEmitter {
   static lastId = 0;
   id = ++FakePage.lastId;
   loads = 0;
+  /** A hung page takes no new document until its process has ended. */
+  isHung = false;
   session = { setPermissionRequestHandler: () => {} };
   isDestroyed = () => false;
   setWindowOpenHandler() {}
   stop() {}
-  forcefullyCrashRenderer() {}
+  forcefullyCrashRenderer() {
+    this.isHung = false;
+  }
   focus() {}
 }
 
@@ -65,6 +69,7 @@ export class BrowserWindow extends EventEmitter {
     BrowserWindow.opened.push(this);
   }
   async loadFile() {
+    if (this.webContents.isHung) await new Promise(() => {});
     this.webContents.loads += 1;
     this.webContents.emit("did-start-loading");
     this.webContents.emit("did-finish-load");

@@ -57,6 +57,12 @@ it.each([
   expect(ask).toHaveBeenCalledTimes(typeof result === "string" ? 1 : 0);
 });
 
+it("loads a page that hangs for good into a new process", async () => {
+  open("main", true).isHung = true;
+  healthyAfterLoads = { main: 1 };
+  expect(await recover()).toBe(1);
+});
+
 it("answers two wake-ups in a row with one recovery", async () => {
   open("main");
   const onStart = vi.fn();
