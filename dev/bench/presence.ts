@@ -114,7 +114,7 @@ async function findPageProcess(run: BenchRun, surface: "overlay"): Promise<numbe
     commandOf(pid).includes("--type=renderer"),
   );
   const watches = pages.map((pid) => ({ pid, read: watchLoad(() => [pid]) }));
-  const work = "for (const end = performance.now() + 100; performance.now() < end; );";
+  const work = "for (const end = performance.now() + 400; performance.now() < end; );";
   await run.tovrin.inPage(surface, work);
   const loads = watches.map(({ pid, read }) => ({ pid, ...read() }));
   return loads.reduce((busiest, next) => (next.percent > busiest.percent ? next : busiest)).pid;

@@ -1,3 +1,5 @@
+import { createSilentGraph } from "./silent-graph.ts";
+
 const ANALYSER_NOT_AVAILABLE = "Audio graph is not available.";
 
 /** Loudness of a live stream, heard by nobody: nothing is connected to the graph's output. */
@@ -23,14 +25,12 @@ export function computeFrameRms(samples: ArrayLike<number> | null | undefined): 
   return Math.sqrt(sum / samples.length);
 }
 
-const WITHOUT_OUTPUT: AudioContextOptions & { sinkId: object } = { sinkId: { type: "none" } };
-
 let sharedGraph: AudioContext | null = null;
 let tapCount = 0;
 
-/** A graph costs a thread and, even in silence, an output of the sound card: all taps share one. */
+/** Each graph keeps a thread busy: all taps share one. */
 function takeGraph(): AudioContext {
-  sharedGraph ??= new AudioContext(WITHOUT_OUTPUT);
+  sharedGraph ??= createSilentGraph();
   tapCount += 1;
   return sharedGraph;
 }

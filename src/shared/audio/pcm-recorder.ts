@@ -1,4 +1,5 @@
 import { REALTIME_PCM_WORKLET_SOURCE, WORKLET_PROCESSOR_NAME } from "./pcm-worklet-source.ts";
+import { createSilentGraph } from "./silent-graph.ts";
 
 export const REALTIME_PCM_SAMPLE_RATE = 16000;
 export const REALTIME_PCM_CHANNEL_COUNT = 1;
@@ -98,6 +99,34 @@ async function loadProcessor(context: AudioContext, timeoutMs: number): Promise<
   }
 }
 
+/**
+ * Graphs at rest, by sample rate. A new one for each recording would take its time at every start,
+ * and the browser keeps the memory of the old ones for long.
+ */
+const restingGraphs = new Map<number, AudioContext>();
+
+async function takeGraph(sampleRate: number, timeoutMs: number): Promise<AudioContext> {
+  const rested = restingGraphs.get(sampleRate);
+  if (rested) {
+    restingGraphs.delete(sampleRate);
+    void rested.resume().catch(() => {});
+    return rested;
+  }
+  const context = createSilentGraph({ sampleRate });
+  await loadProcessor(context, timeoutMs);
+  return context;
+}
+
+/** Only one that works is worth keeping. */
+async function giveGraphBack(context: AudioContext): Promise<void> {
+  if (context.state !== "running" || restingGraphs.has(context.sampleRate)) {
+    await context.close().catch(() => {});
+    return;
+  }
+  restingGraphs.set(context.sampleRate, context);
+  await context.suspend().catch(() => {});
+}
+
 /** Given a microphone that is still being opened, builds its graph meanwhile: the first syllable counts. */
 export async function createRealtimePcmRecorder(
   streams: Microphones | Promise<MediaStream>,
@@ -114,8 +143,7 @@ export async function createRealtimePcmRecorder(
     ? Math.min(MAX_CHUNK_DURATION_MS, Math.max(MIN_CHUNK_DURATION_MS, requestedChunkMs))
     : REALTIME_PCM_CHUNK_DURATION_MS;
 
-  const context = new AudioContext({ sampleRate: targetSampleRate });
-  await loadProcessor(context, startupTimeoutMs);
+  const context = await takeGraph(targetSampleRate, startupTimeoutMs);
 
   const processor = new AudioWorkletNode(context, WORKLET_PROCESSOR_NAME, {
     numberOfInputs: 1,
@@ -124,7 +152,9 @@ export async function createRealtimePcmRecorder(
     processorOptions: { targetSampleRate, chunkDurationMs },
   });
   const flushed = Promise.withResolvers<void>();
+  let disposed = false;
   processor.port.onmessage = ({ data }: MessageEvent) => {
+    if (disposed) return;
     if (data?.type === "flushed") flushed.resolve();
     if (data?.type === "chunk" && data.audio instanceof ArrayBuffer) {
       onChunk?.(new Uint8Array(data.audio));
@@ -136,29 +166,29 @@ export async function createRealtimePcmRecorder(
   sink.gain.value = 0;
   processor.connect(sink).connect(context.destination);
 
-  let sources: MediaStreamAudioSourceNode[];
-  try {
-    const liveStreams = requireLiveStreams(await streams);
-    sources = liveStreams.map((stream) => context.createMediaStreamSource(stream));
-  } catch (error) {
-    void context.close().catch(() => {});
-    throw error;
-  }
-  const gains = sources.map((source) => {
-    const gain = context.createGain();
-    gain.gain.value = getRealtimePcmMixGain(sources.length);
-    source.connect(gain).connect(processor);
-    return gain;
-  });
-
-  let disposed = false;
+  let sources: MediaStreamAudioSourceNode[] = [];
   async function dispose(): Promise<void> {
     if (disposed) return;
     disposed = true;
     // Nobody who cancels should wait for a processor that has fallen silent.
     flushed.resolve();
-    for (const node of [...sources, ...gains, processor, sink]) node.disconnect();
-    await context.close().catch(() => {});
+    // Until it is told to stop, it goes on running in a graph that is kept.
+    processor.port.postMessage({ type: "stop" });
+    for (const node of [...sources, processor, sink]) node.disconnect();
+    await giveGraphBack(context);
+  }
+
+  try {
+    const liveStreams = requireLiveStreams(await streams);
+    sources = liveStreams.map((stream) => context.createMediaStreamSource(stream));
+  } catch (error) {
+    void dispose();
+    throw error;
+  }
+  for (const source of sources) {
+    const gain = context.createGain();
+    gain.gain.value = getRealtimePcmMixGain(sources.length);
+    source.connect(gain).connect(processor);
   }
 
   return {
@@ -184,7 +214,7 @@ export async function createRealtimePcmRecorder(
           operation: "Audio recorder stop",
         });
       } finally {
-        // Closing takes a while, and the user waits for the text.
+        // The user waits for the text, not for this.
         void dispose();
       }
     },
