@@ -422,6 +422,7 @@ async function storm(seed: number, steps: number): Promise<void> {
 test.each([
   { seed: 47, steps: 300, fault: "a cancelled start went on while its audio graph hung" },
   { seed: 23, steps: 420, fault: "a setting changed during processing left the microphone open" },
+  { seed: 144, steps: 1200, fault: "a change of task after the stop undid the one before it" },
 ])("what failed once holds: $fault", ({ seed, steps }) => storm(seed, steps));
 
 // A new order every time. `STORM_SEED` repeats the one that a failure names.

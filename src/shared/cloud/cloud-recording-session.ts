@@ -121,8 +121,7 @@ function installSession({ recording, transport }: CloudRecording): void {
   });
   state.activeRealtimeSession = {
     async requestTaskSwitch(task) {
-      if (state.pendingStopRequestedAtMs !== null || task === "copilotChat") return false;
-      return transport.changeTask(task);
+      return task !== "copilotChat" && transport.changeTask(task);
     },
   };
 }

@@ -182,6 +182,8 @@ export async function switchMutableRecordingTask(
   trigger: TriggerInput | null,
   switchSessionTask: (task: VoiceSessionTask) => unknown,
 ): Promise<boolean> {
+  // From the stop on, the service works on the task that it has.
+  if (state.pendingStopRequestedAtMs !== null) return false;
   const target = normalizeMutableVoiceSessionTask(task);
   const transport = state.activeRecordingTransport;
   const previous: ActiveRecording = {
