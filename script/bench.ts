@@ -33,7 +33,7 @@ const SPOKEN_TEXT = `Early in the morning the baker opens his shop and puts the 
 
 const isQuick = process.argv.includes("--quick");
 const counts = isQuick
-  ? { dictations: 4, starts: 2, stretches: 4 }
+  ? { dictations: 3, starts: 1, stretches: 3 }
   : { dictations: 50, starts: 50, stretches: 50 };
 const dropsMs = isQuick ? [1000] : [1000, 5000, 30_000];
 
@@ -51,9 +51,10 @@ async function measure(run: BenchRun): Promise<Row[]> {
   );
   for (const dropMs of dropsMs) rows.push(await compareThroughDrop(run, dropMs));
   rows.push(...(await compareWhileRecording(run, counts.stretches)));
+  const { isReady } = await switchTransport(run, "batch");
   rows.push(...(await compareAtRest(run, counts.stretches)));
   await holdMicrophone(run);
-  await switchTransport(run, "batch");
+  await isReady;
   const batch = { transport: "batch", microphone: "held" } as const;
   rows.push(...(await compareDictations(run, batch, counts.dictations)));
   rows.push(...(await compareStarts(run.desktop.env, counts.starts)));

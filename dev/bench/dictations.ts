@@ -158,11 +158,14 @@ async function repeat<Value>(count: number, measure: () => Promise<Value>): Prom
 
 export type Transport = "realtime" | "batch";
 
-/** The prepared session is for the old transport: one dictation uses it up, and another is made. */
-export async function switchTransport(run: BenchRun, transport: Transport): Promise<void> {
+/** Answers when the next dictation uses it: one uses up the session for the old one, and waits. */
+export async function switchTransport(
+  run: BenchRun,
+  transport: Transport,
+): Promise<{ isReady: Promise<void> }> {
   run.cloud.script.transport = transport;
   await dictateOnce(run);
-  await delay(SESSION_REPLACED_MS);
+  return { isReady: delay(SESSION_REPLACED_MS) };
 }
 
 export async function holdMicrophone(run: BenchRun): Promise<void> {
