@@ -2,11 +2,7 @@ import type { OverlayPayload } from "../../shared/overlay/overlay-payload.ts";
 import { sendToSurface } from "../windows/window-state.ts";
 import { logOverlayEmit } from "./overlay-diagnostics.ts";
 import { syncOverlayDisplayLease } from "./overlay-display-lease.ts";
-import {
-  startOverlayIdleHoverTracker,
-  stopOverlayIdleHoverTracker,
-  syncOverlayIdleHoverTracker,
-} from "./overlay-idle-hover.ts";
+import { syncOverlayIdleHoverTracker } from "./overlay-idle-hover.ts";
 import {
   clearOverlayPendingHideState,
   clearOverlayPendingShowState,
@@ -28,8 +24,7 @@ export function emitOverlayState(): void {
   const payload = buildOverlayPayload();
   syncOverlayDisplayLease();
   const active = shouldOverlayWindowBeVisible(payload);
-  if (active) syncOverlayIdleHoverTracker(payload);
-  else stopOverlayIdleHoverTracker();
+  syncOverlayIdleHoverTracker(payload);
   logOverlayEmit(payload, active);
   sendToSurface("copilot-panel", "indicator-state", payload);
   if (active) emitActiveState(payload);
@@ -45,7 +40,6 @@ function emitActiveState(payload: OverlayPayload): void {
   syncOverlayWindowBounds();
   if (getOverlayWindow()?.isVisible()) clearOverlayPendingShowState();
   else requestOverlayShow(payload.sequence);
-  startOverlayIdleHoverTracker();
   syncOverlayPreviewWindow(payload);
 }
 

@@ -7,6 +7,7 @@ import {
   logOverlayDiagnostic,
 } from "./overlay-diagnostics.ts";
 import { emitOverlayState } from "./overlay-emit.ts";
+import { startOverlayIdleHoverTracker } from "./overlay-idle-hover.ts";
 import { OVERLAY_LIFECYCLE_TIMING } from "./overlay-lifecycle-timing.ts";
 import type { OverlayPaintResult } from "./overlay-presentation.ts";
 import { getOverlayWindow, overlayState } from "./overlay-state.ts";
@@ -58,6 +59,7 @@ function showOverlayWindowIfReady(): void {
   clearOverlayPendingShowState();
   window.showInactive();
   bringOverlayToFront();
+  startOverlayIdleHoverTracker();
 }
 
 async function giveUpShowing(): Promise<void> {

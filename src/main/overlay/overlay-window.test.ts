@@ -145,6 +145,15 @@ describe("the overlay window", () => {
     expect(shown().phase).toBe("idle");
   });
 
+  it("opens the mini bar under the pointer as soon as it is on screen", async () => {
+    const { overlay, shell, paint, shown } = await openOverlay({});
+    paint();
+    const { x, y, width, height } = overlay.bounds;
+    Object.assign(shell.cursor, { x: x + width / 2, y: y + height - 4 });
+    await vi.advanceTimersByTimeAsync(50);
+    expect(shown()).toMatchObject({ phase: "idle", overlay: { idleHovered: true } });
+  });
+
   it("lets a toast wait for the end of a recording, and then counts from the start", async () => {
     const { applyIndicatorState, showOverlayToast, shown } = await openOverlay();
     applyIndicatorState(RECORDING);
