@@ -47,8 +47,9 @@ const RESIZE_HOVER_PAUSE_MS = 250;
 let userPosition: OverlayPosition | null = null;
 let tracker: NodeJS.Timeout | null = null;
 
+/** Where the user has put the pill in this run counts, also when that could not be written. */
 export function readSavedOverlayPosition(): void {
-  userPosition = loadOverlayPosition();
+  userPosition ??= loadOverlayPosition();
 }
 
 const clamp = (value: number, min: number, max: number): number =>
@@ -62,7 +63,7 @@ interface PlacementInput {
   cursorDisplay: () => { workArea: Rectangle };
 }
 
-/** The bottom centre of the pill for the placement that the settings ask for. */
+/** Where a window of that size stands, by the placement that the settings ask for. */
 export function findOverlayBounds({ size, pill, cursorDisplay }: PlacementInput): Rectangle {
   if (overlayState.config.positionMode === "cursor-display") {
     const { workArea: area } = cursorDisplay();
