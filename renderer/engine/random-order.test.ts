@@ -419,10 +419,12 @@ async function storm(seed: number, steps: number): Promise<void> {
   }
 }
 
+// An engine that asks its questions in another order gives a seed another meaning. Who changes that
+// finds each fault's seed anew, by bringing the fault back.
 test.each([
-  { seed: 47, steps: 300, fault: "a cancelled start went on while its audio graph hung" },
-  { seed: 23, steps: 420, fault: "a setting changed during processing left the microphone open" },
-  { seed: 144, steps: 1200, fault: "a change of task after the stop undid the one before it" },
+  { seed: 3, steps: 120, fault: "a cancelled start went on while its audio graph hung" },
+  { seed: 12, steps: 130, fault: "a setting changed during processing left the microphone open" },
+  { seed: 81, steps: 2600, fault: "a change of task after the stop undid the one before it" },
 ])("what failed once holds: $fault", ({ seed, steps }) => storm(seed, steps));
 
 // A new order every time. `STORM_SEED` repeats the one that a failure names.
