@@ -9,7 +9,7 @@ import {
   overlayState,
   shouldShowIdleQuickLine,
 } from "./overlay-state.ts";
-import { shouldIdleOverlayBeHovered } from "./overlay-window-policy.ts";
+import { getIdleOverlayHoverBounds, isPointInsideRect } from "./overlay-window-policy.ts";
 
 const OVERLAY_IDLE_HOVER_INTERVAL_MS = 50;
 const MENU_CLOSED_HOVER_PAUSE_MS = 100;
@@ -49,12 +49,12 @@ function updateOverlayIdleHoverFromPointer(): void {
   if (overlayState.manualDrag.isActive() || overlayState.idleMenuOpen) return;
   const currentlyHovered = overlayState.idleHovered;
   if (currentlyHovered && Date.now() < overlayState.hoverCollapsePausedUntilMs) return;
-  const hovered = shouldIdleOverlayBeHovered({
-    point: screen.getCursorScreenPoint(),
+  const hitBox = getIdleOverlayHoverBounds({
     windowBounds: window.getBounds(),
     geometry: getOverlayGeometry(),
-    currentlyHovered,
+    hovered: currentlyHovered,
   });
+  const hovered = isPointInsideRect(screen.getCursorScreenPoint(), hitBox);
   if (hovered !== currentlyHovered) setOverlayIdleHoverState(hovered);
 }
 

@@ -181,13 +181,8 @@ export function snapAndSaveOverlayPosition({ save = true }: { save?: boolean } =
   if (!window) return;
   const bounds = window.getBounds();
   const pill = getOverlayGeometry().windowWithoutPreview;
-  userPosition = clampOverlayAnchorToWorkArea({
-    anchorPillSize: pill,
-    bounds,
-    edgePadX: OVERLAY_EDGE_PAD_X,
-    edgePadY: OVERLAY_EDGE_PAD_Y,
-    workArea: screen.getDisplayMatching(bounds).workArea,
-  });
+  const { workArea } = screen.getDisplayMatching(bounds);
+  userPosition = clampOverlayAnchorToWorkArea(pill, bounds, workArea);
   const size = getCurrentOverlayTargetSize();
   window.setBounds(
     getBoundsFromBottomCenter(userPosition.x + pill.width / 2, userPosition.y + pill.height, size),

@@ -6,8 +6,8 @@ import { normalizeOverlayToastPayload } from "./overlay-toast-payload.ts";
 import {
   clampOverlayAnchorToWorkArea,
   getIdleOverlayHoverBounds,
+  isPointInsideRect,
   normalizeOverlayInteractionRegion,
-  shouldIdleOverlayBeHovered,
 } from "./overlay-window-policy.ts";
 
 it.each([
@@ -33,7 +33,7 @@ it.each([
     { x: 10, y: 0, width: 10, height: 47 },
   ],
   [{ x: 200, y: 5, width: 50, height: 20 }, null],
-  [{ x: 0, y: 5, width: 0, height: 20 }, null],
+  [{ x: 0, y: 5, width: 0.4, height: 20 }, null],
 ])("clips the region %j to the window", (region, clipped) => {
   const window = { width: 194, height: 47 };
   const expected = clipped && { ...clipped, capturing: false };
@@ -45,23 +45,22 @@ it("opens the mini bar near its line and closes it only outside the open pill", 
     windowBounds: { x: 1000, y: 900, width: 194, height: 47 },
     geometry: createOverlayGeometry(),
   };
-  expect(getIdleOverlayHoverBounds(input)).toEqual({ x: 1071, y: 927, width: 52, height: 20 });
-  const beside = { ...input, point: { x: 1123, y: 930 } };
-  expect(shouldIdleOverlayBeHovered(beside)).toBe(false);
-  expect(shouldIdleOverlayBeHovered({ ...beside, currentlyHovered: true })).toBe(true);
+  const line = getIdleOverlayHoverBounds({ ...input, hovered: false });
+  const pill = getIdleOverlayHoverBounds({ ...input, hovered: true });
+  expect(line).toEqual({ x: 1071, y: 927, width: 52, height: 20 });
+  const beside = { x: 1123, y: 930 };
+  expect([line, pill].map((box) => isPointInsideRect(beside, box))).toEqual([false, true]);
 });
 
 it.each([
   ["half below the task bar", { x: 1700, y: 1000 }, 1920, { x: 1700, y: 1011 }],
   ["wider than the work area", { x: 1700, y: 500 }, 100, { x: 4, y: 519 }],
 ])("puts back a pill %s", (_name, corner, width, position) => {
-  const clamped = clampOverlayAnchorToWorkArea({
-    anchorPillSize: { width: 194, height: 28 },
-    bounds: { ...corner, width: 194, height: 47 },
-    edgePadX: 4,
-    edgePadY: 1,
-    workArea: { x: 0, y: 0, width, height: 1040 },
-  });
+  const clamped = clampOverlayAnchorToWorkArea(
+    { width: 194, height: 28 },
+    { ...corner, width: 194, height: 47 },
+    { x: 0, y: 0, width, height: 1040 },
+  );
   expect(clamped).toEqual(position);
 });
 

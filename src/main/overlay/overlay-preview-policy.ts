@@ -78,12 +78,3 @@ export function shouldResetOverlayPreviewRecordingState(
 ): boolean {
   return previousPhase !== "recording" && nextPhase === "recording";
 }
-
-/** Showing the preview, or gaining controls above the pill, can put it over the pill's window. */
-export function shouldRaiseOverlayAfterPreviewSync({
-  wasPreviewVisible = false,
-  hadModeSwitcherHeadroom = false,
-  hasModeSwitcherHeadroom = false,
-}): boolean {
-  return !wasPreviewVisible || (hasModeSwitcherHeadroom && !hadModeSwitcherHeadroom);
-}

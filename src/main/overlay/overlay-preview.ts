@@ -19,7 +19,6 @@ import type { OverlayPaintResult } from "./overlay-presentation.ts";
 import {
   buildOverlayPreviewPayload,
   normalizeOverlayPreviewContentHeightReport,
-  shouldRaiseOverlayAfterPreviewSync,
   shouldResetOverlayPreviewRecordingState,
 } from "./overlay-preview-policy.ts";
 import {
@@ -30,11 +29,7 @@ import {
   overlayState,
 } from "./overlay-state.ts";
 import { bringOverlayToFront, keepOnOverlayLevel } from "./overlay-window-level.ts";
-import {
-  OVERLAY_EDGE_PAD_X,
-  OVERLAY_EDGE_PAD_Y,
-  shouldReserveModeSwitcherHeadroom,
-} from "./overlay-window-policy.ts";
+import { OVERLAY_EDGE_PAD_X, OVERLAY_EDGE_PAD_Y } from "./overlay-window-policy.ts";
 
 /**
  * On Windows and macOS a hidden window may not paint, so there the card stays shown, invisible at
@@ -52,7 +47,6 @@ const recording = {
 };
 
 const card = {
-  hasModeSwitcherHeadroom: false,
   mousePassthrough: null as boolean | null,
   appliedBounds: null as Rectangle | null,
   revealed: false,
@@ -62,12 +56,7 @@ let lastDiagnosticKey = "";
 
 export function forgetPreviewCard(): void {
   clearPendingShow();
-  Object.assign(card, {
-    hasModeSwitcherHeadroom: false,
-    mousePassthrough: null,
-    appliedBounds: null,
-    revealed: false,
-  });
+  Object.assign(card, { mousePassthrough: null, appliedBounds: null, revealed: false });
 }
 
 export function clearPreviewTemporaryMode(): void {
@@ -149,21 +138,14 @@ export function syncOverlayPreviewWindow(payload: OverlayPayload = buildOverlayP
   sendToSurface("overlay-preview", "overlay-preview-state", preview);
   applyBounds(window, bounds);
   setOverlayPreviewMousePassthrough(false);
+  if (isRevealed()) return;
 
-  const hasModeSwitcherHeadroom = shouldReserveModeSwitcherHeadroom(payload.overlay);
-  const wasRevealed = isRevealed();
-  const raise = shouldRaiseOverlayAfterPreviewSync({
-    wasPreviewVisible: wasRevealed,
-    hadModeSwitcherHeadroom: card.hasModeSwitcherHeadroom,
-    hasModeSwitcherHeadroom,
-  });
-  card.hasModeSwitcherHeadroom = hasModeSwitcherHeadroom;
-  if (!wasRevealed && overlayState.presentation.snapshot("preview").pendingShowSequence === 0) {
+  if (overlayState.presentation.snapshot("preview").pendingShowSequence === 0) {
     overlayState.presentation.requestShow("preview", preview.sequence);
     schedulePendingShowTimeout();
     showOverlayPreviewWindowIfReady();
   }
-  if (raise) bringOverlayToFront();
+  bringOverlayToFront();
 }
 
 function logPreviewSync(preview: OverlayPreviewState, window: BrowserWindow): void {
@@ -244,7 +226,6 @@ export function hideOverlayPreviewWindow(): void {
   const window = getPreviewWindow();
   if (!window) return;
   clearPendingShow();
-  card.hasModeSwitcherHeadroom = false;
   setOverlayPreviewMousePassthrough(true);
   if (OVERLAY_PREVIEW_USES_OPACITY_GATE) {
     if (card.revealed) window.setOpacity(0);

@@ -1,5 +1,6 @@
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import {
+  normalizeOverlayConfig,
   normalizeOverlayIdleSnoozedUntilMs,
   type OverlayConfig,
 } from "../../shared/overlay/overlay-config.ts";
@@ -9,7 +10,6 @@ import { emitOverlayState } from "./overlay-emit.ts";
 import { positionOverlayWindow } from "./overlay-placement.ts";
 import { clearPreviewTemporaryMode, syncOverlayPreviewWindow } from "./overlay-preview.ts";
 import { getOverlayWindow, getPreviewWindow, overlayState } from "./overlay-state.ts";
-import { normalizeOverlayConfig } from "./overlay-window-policy.ts";
 
 /** A longer wait would overflow the timer and end at once. */
 const MAX_TIMER_MS = 2_147_483_647;

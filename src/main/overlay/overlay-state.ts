@@ -59,7 +59,7 @@ export function getOverlayGeometry(): OverlayGeometry {
 
 export function getCurrentOverlayTargetSize(geometry = getOverlayGeometry()): Size {
   const { active } = overlayState.toasts;
-  return active ? getToastOverlaySize(active) : getIndicatorOverlaySize({}, { geometry });
+  return active ? getToastOverlaySize(active) : getIndicatorOverlaySize(geometry);
 }
 
 export function isOverlayIndicatorActive(state = overlayState.indicator): boolean {

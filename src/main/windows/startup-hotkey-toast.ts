@@ -40,7 +40,7 @@ let requested = false;
 function getStartupHotkeyToastBounds(): Rectangle {
   const geometry = getOverlayGeometry();
   return findOverlayBounds({
-    size: getIndicatorOverlaySize({}, { geometry }),
+    size: getIndicatorOverlaySize(geometry),
     pill: geometry.windowWithoutPreview,
     cursorDisplay: getDisplayUnderCursor,
   });
