@@ -4,7 +4,6 @@ import { appendTraceDetailTiming } from "../history/history-entry-payload.ts";
 import { type LiveTraceRun, setLiveTrace } from "../history/live-trace.ts";
 import { playSound } from "../voice/cues.ts";
 import {
-  appendTraceDetails,
   logLocalAsrPerformanceDiagnostic,
   logVoiceSessionCompletionDiagnostic,
   logVoiceSessionLatencyDiagnostic,
@@ -190,8 +189,6 @@ function explainCloudFailure({ mode, requestId, result }: StoppedRecording, fail
 
 export function handleProcessingFailure(stopped: StoppedRecording, failure: unknown): void {
   const { recording, result } = stopped;
-  const { traceDetails } = Object(failure) as { traceDetails?: unknown };
-  appendTraceDetails(recording.stageTimings, traceDetails);
   result.errorMessage = getFriendlyRecordingFailureMessage(failure);
   result.status = "error";
   setError(result.errorMessage);

@@ -177,12 +177,10 @@ async function runPipeline(
     cleanupRules: state.config?.cleanupRules ?? null,
     localCleanup: state.config?.localCleanup ?? null,
     signal: recording.signal,
-    // Its code says more than its text, and without any words there is nothing to go on with.
-    throwOnError: recording.cloud !== null,
+    // Without any words there is nothing to deliver.
+    throwOnError: true,
     ...details,
   });
-  // Only a failed transcription ends here: there is nothing to deliver.
-  if (stopped.result.status === "error") throw new Error(stopped.result.errorMessage);
 }
 
 export function reportFallback(

@@ -104,6 +104,7 @@ function createApi() {
     }),
     pasteText: vi.fn(async (text: string) => ({ success: true, insertedText: text })),
     writeClipboard: vi.fn(async () => ({ success: true })),
+    getActiveWindowInfo: async () => null,
     onLocalRealtimeAsrEvent: (listener: typeof emitSpeechEvent) => {
       emitSpeechEvent = listener;
       return () => {
@@ -313,18 +314,18 @@ test("an unplugged microphone ends the recording", async () => {
 });
 
 /** A plan may keep a recording on this computer although the settings send the audio away. */
-async function recordForCloud(durationMs = 2000): Promise<void> {
+async function recordForCloud(intent: "transcribe" | "rewrite" = "transcribe"): Promise<void> {
   const account = signedOutAuthState();
   const entitlements = { ...account.entitlements, cloudAccess: true };
   state.authState = { ...account, isAuthenticated: true, entitlements };
   state.runtimePolicy = { cloud: { baseUrl: "https://cloud.test" } } as typeof state.runtimePolicy;
   const routing = { ...DEFAULT_CONFIG.routing, transcription: { mode: "cloud" as const } };
   state.config = { ...DEFAULT_CONFIG, routing };
-  const mode = { feature: "dictation", intent: "transcribe", presentation: "paste-only" } as const;
+  const mode = { feature: "dictation", intent, presentation: "paste-only" } as const;
   const startPlan = { ...mode, ready: true, route: "local", captureMode: "microphone" } as const;
   await toggleRecording("transcription", null, { startPlan });
   expect(state.activeRecordingTransport).toBe("batch");
-  await hold(durationMs);
+  await hold(2000);
 }
 const upload = () => vi.waitUntil(() => api.aiAudioRun.mock.calls.length > 0);
 
@@ -366,6 +367,20 @@ test.each([
   await vi.waitUntil(() => saved.length > 0);
   expect(saved).toMatchObject([{ status: "error", audio: { mimeType: "audio/webm" } }]);
   expect([api.pasteText.mock.calls.length, toasts().length]).toEqual([0, 1]);
+});
+
+test("a refused rewrite without any words pastes nothing, and is traced once", async () => {
+  const at = new Date(clock).toISOString();
+  const details = [{ name: "cf_rewrite", startedAt: at, completedAt: at, durationMs: 0 }];
+  const refusal = { error: "busy", trace: { completedAt: at, details } };
+  api.aiAudioRun.mockResolvedValue({ status: 503, body: JSON.stringify(refusal) });
+  await recordForCloud("rewrite");
+  await toggleRecording();
+  await vi.waitUntil(() => saved.length > 0);
+  expect(saved).toMatchObject([{ status: "error", mode: "dictation", finalText: "" }]);
+  expect([api.pasteText.mock.calls.length, toasts().length]).toEqual([0, 1]);
+  const stages = state.liveTraceRun?.traceDetails.map(({ name }) => name);
+  expect(stages?.filter((name) => name === "cf_rewrite")).toHaveLength(1);
 });
 
 test("a failed paste is a failed request, and the next one can begin", async () => {
