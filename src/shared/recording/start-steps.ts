@@ -111,13 +111,10 @@ export function messageOf(failure: unknown): string {
 }
 
 export async function takeMicrophone(recording: VoiceRecording): Promise<MediaStream> {
-  const startedAtMs = Date.now();
   try {
-    const stream = await acquireQuickRecordingMediaStream(recording.stageTimings, {
+    return await acquireQuickRecordingMediaStream(recording.stageTimings, {
       ...(recording.signal && { signal: recording.signal }),
     });
-    appendTraceDetailTiming(recording.stageTimings, "microphone_acquisition", startedAtMs);
-    return stream;
   } catch (failure) {
     const message = messageOf(failure);
     console.error("Microphone acquisition failed:", message);
