@@ -424,7 +424,7 @@ async function storm(seed: number, steps: number): Promise<void> {
 test.each([
   { seed: 3, steps: 120, fault: "a cancelled start went on while its audio graph hung" },
   { seed: 12, steps: 130, fault: "a setting changed during processing left the microphone open" },
-  { seed: 81, steps: 2600, fault: "a change of task after the stop undid the one before it" },
+  { seed: 81, steps: 2600, fault: "a refused change of task undid the accepted one before it" },
 ])("what failed once holds: $fault", ({ seed, steps }) => storm(seed, steps));
 
 // A new order every time. `STORM_SEED` repeats the one that a failure names.

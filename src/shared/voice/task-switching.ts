@@ -173,6 +173,7 @@ async function isAcceptedByServer(
   // Another recording may be running by now, or none.
   if (state.activeRealtimeSession !== session) return false;
   if (answer === false) undoSwitch(previous, task);
+  else state.acknowledgedRecordingMode = task;
   return answer !== false;
 }
 
@@ -199,8 +200,8 @@ export async function switchMutableRecordingTask(
   takeTask(target, normalized);
   // The chat panel takes the question as a transcription: the server's task stays as it is.
   const needsServer = transport === "realtime" && target !== "copilotChat";
-  if (needsServer && !(await isAcceptedByServer(target, trigger, previous))) return false;
-  state.acknowledgedRecordingMode = target;
+  if (!needsServer) state.acknowledgedRecordingMode = target;
+  else if (!(await isAcceptedByServer(target, trigger, previous))) return false;
 
   if (transport !== "local-realtime" && isLatchTriggerContext(normalized)) {
     state.overlayRecordingLatched = true;
