@@ -56,6 +56,7 @@ beforeEach(() => {
     entitlements: { ...signedOutAuthState().entitlements, cloudAccess: true },
   };
   state.currentMode = "transcription";
+  state.overlayImproveWritingEnabled = false;
   state.mediaRecorder = null;
   state.pendingStopRequestedAtMs = null;
   clearActiveRecordingSessionState();
@@ -110,10 +111,10 @@ describe("a stop", () => {
     expect(recordingLifecycle.phase).toBe("idle");
   });
 
-  it("needs no account", async () => {
+  it.each([null, "transcription"] as const)("needs no account (%s)", async (mode) => {
     const { actions, recorder } = record();
     state.authState = signedOutAuthState();
-    await actions.toggleRecording();
+    await actions.toggleRecording(mode);
     expect(recorder.stop).toHaveBeenCalledOnce();
   });
 });

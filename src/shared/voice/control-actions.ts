@@ -242,19 +242,12 @@ export function createTranscriptionControlActions({
     return false;
   }
 
-  async function switchOrStop(
-    mode: VoiceSessionTask | null,
-    trigger: TriggerInput | null,
-  ): Promise<void> {
-    if (mode && canSwitchMutableRecordingTask(mode)) {
-      const isRewrite = mode === "transcription" && state.overlayImproveWritingEnabled;
-      const requestedTask = isRewrite ? "dictation" : mode;
-      if (requestedTask !== getActiveTask()) {
-        await switchTask(requestedTask, trigger);
-        return;
-      }
-    }
-    stopRecordingWithIntent("process");
+  /** The task that a press gives the running recording; null when it ends the recording. */
+  function getRequestedSwitch(mode: VoiceSessionTask | null): VoiceSessionTask | null {
+    if (!mode || !canSwitchMutableRecordingTask(mode)) return null;
+    const isRewrite = mode === "transcription" && state.overlayImproveWritingEnabled;
+    const task = isRewrite ? "dictation" : mode;
+    return task === getActiveTask() ? null : task;
   }
 
   function handleStartFailure(error: unknown, controller: AbortController): void {
@@ -330,7 +323,7 @@ export function createTranscriptionControlActions({
   ): Promise<void> {
     if (state.isProcessing) return;
     const wasRecording = state.isRecording;
-    if (wasRecording && !mode) {
+    if (wasRecording && !isCopilotTask(mode) && !getRequestedSwitch(mode)) {
       // Whoever was signed out meanwhile must still be able to close the microphone.
       stopRecordingWithIntent("process");
       return;
@@ -346,7 +339,9 @@ export function createTranscriptionControlActions({
     const isCopilotRunning = state.isRecording && isCopilotTask(getActiveTask());
     if (isCopilotTask(mode) && !isCopilotRunning && !passCopilotGate(trigger, startPlan)) return;
     if (state.isRecording) {
-      await switchOrStop(mode, trigger);
+      const requestedTask = getRequestedSwitch(mode);
+      if (requestedTask) await switchTask(requestedTask, trigger);
+      else stopRecordingWithIntent("process");
       return;
     }
     const task = mode && (await resolveStartRecordingMode(mode, trigger, startPlan));
