@@ -239,11 +239,10 @@ function logDiagnostics(stopped: StoppedRecording): void {
     processingStartedAtMs: stopped.processingStartedAtMs,
     localRealtimeFinalizationMs: stopped.localFinalizationMs,
   });
-  const batchTransport = stopped.batchSession?.transport ?? "batch";
   const latency = logVoiceSessionLatencyDiagnostic({
     ...localSpeech?.metrics,
     ...request,
-    transport: localSpeech ? "local-realtime" : batchTransport,
+    transport: localSpeech ? "local-realtime" : "batch",
     triggerAtMs: recording.trigger?.triggeredAtMs ?? recording.startedAtMs,
     recordingStartedAtMs: recording.startedAtMs,
     stopRequestedAtMs,
