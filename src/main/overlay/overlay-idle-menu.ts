@@ -4,23 +4,12 @@ import type { IpcHandlerContext } from "../app/handler-context.ts";
 import { navigateMainWindowToSettings } from "../windows/main-window.ts";
 import { setOverlayIdleContextMenuOpen } from "./overlay-idle-hover.ts";
 import { persistIdleQuickLineConfig } from "./overlay-saved-settings.ts";
-import { getOverlayIdleSnoozeUntilMs } from "./overlay-state-policy.ts";
 
 const ONE_HOUR_MS = 3_600_000;
-const TWO_HOURS_MS = 2 * ONE_HOUR_MS;
-
-export function getMsUntilTomorrow(now = new Date()): number {
-  const midnight = new Date(now);
-  midnight.setHours(24, 0, 0, 0);
-  return Math.max(0, midnight.getTime() - now.getTime()) || 0;
-}
 
 function buildIdleMenuTemplate(ctx: IpcHandlerContext): MenuItemConstructorOptions[] {
-  const snooze = (durationMs: number) => {
-    const idleQuickLineSnoozedUntilMs = getOverlayIdleSnoozeUntilMs(durationMs);
-    if (idleQuickLineSnoozedUntilMs === 0) return;
+  const snoozeUntil = (idleQuickLineSnoozedUntilMs: number) =>
     persistIdleQuickLineConfig(ctx, { idleQuickLineEnabled: true, idleQuickLineSnoozedUntilMs });
-  };
   const hide = () =>
     persistIdleQuickLineConfig(ctx, {
       idleQuickLineEnabled: false,
@@ -30,9 +19,9 @@ function buildIdleMenuTemplate(ctx: IpcHandlerContext): MenuItemConstructorOptio
     {
       label: "Snooze mini bar",
       submenu: [
-        { label: "1 hour", click: () => snooze(ONE_HOUR_MS) },
-        { label: "2 hours", click: () => snooze(TWO_HOURS_MS) },
-        { label: "Until tomorrow", click: () => snooze(getMsUntilTomorrow()) },
+        { label: "1 hour", click: () => snoozeUntil(Date.now() + ONE_HOUR_MS) },
+        { label: "2 hours", click: () => snoozeUntil(Date.now() + 2 * ONE_HOUR_MS) },
+        { label: "Until tomorrow", click: () => snoozeUntil(new Date().setHours(24, 0, 0, 0)) },
       ],
     },
     { type: "separator" },

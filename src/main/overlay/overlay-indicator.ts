@@ -1,9 +1,13 @@
-import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
+import {
+  type IndicatorState,
+  isOverlaySessionActive,
+  normalizeOverlaySession,
+} from "../../shared/overlay/overlay-session.ts";
 import { sendToSurface } from "../windows/window-state.ts";
 import { emitOverlayState } from "./overlay-emit.ts";
 import { followPreviewRecording } from "./overlay-preview.ts";
 import { isOverlayIndicatorActive, overlayState } from "./overlay-state.ts";
-import { buildIndicatorStatusTextUpdate, normalizeIndicatorState } from "./overlay-state-policy.ts";
+import { buildIndicatorStatusTextUpdate } from "./overlay-state-policy.ts";
 import { reconcileOverlayToastForIndicatorState } from "./overlay-toast-runtime.ts";
 import {
   clearOverlayToastTimer,
@@ -13,8 +17,8 @@ import {
 
 /** Takes what the engine, or the controller in its place, wants the overlay to show. */
 export function applyIndicatorState(state: IndicatorState): void {
-  const next = normalizeIndicatorState(state);
-  const indicatorActive = isOverlayIndicatorActive(next);
+  const next = normalizeOverlaySession(state);
+  const indicatorActive = isOverlaySessionActive(next);
   followPreviewRecording(overlayState.indicator.phase, next.phase);
 
   const { state: toasts, transition } = reconcileOverlayToastForIndicatorState(

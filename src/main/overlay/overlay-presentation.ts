@@ -27,8 +27,6 @@ export type OverlayPaintResult =
       sequence: number;
     });
 
-export type OverlayPresentationController = ReturnType<typeof createOverlayPresentationController>;
-
 const createSurface = (generation = 0): OverlaySurfacePaintState => ({
   generation,
   loaded: false,
@@ -58,7 +56,6 @@ export function createOverlayPresentationController() {
   return {
     nextOverlaySequence: () => ++overlaySequence,
     nextPreviewSequence: () => ++previewSequence,
-    getOverlaySequence: () => overlaySequence,
     getPreviewSequence: () => previewSequence,
     getGeneration: (name: OverlayPaintSurface) => surface(name).generation,
     snapshot: (name: OverlayPaintSurface) => ({ ...surface(name) }),

@@ -1,9 +1,5 @@
 import { errorMessage } from "../../shared/errors/error-message.ts";
-import {
-  normalizeOverlayConfig,
-  normalizeOverlayIdleSnoozedUntilMs,
-  type OverlayConfig,
-} from "../../shared/overlay/overlay-config.ts";
+import { normalizeOverlayConfig, type OverlayConfig } from "../../shared/overlay/overlay-config.ts";
 import { sendToSurface } from "../windows/window-state.ts";
 import { syncOverlayDisplayLease } from "./overlay-display-lease.ts";
 import { emitOverlayState } from "./overlay-emit.ts";
@@ -23,10 +19,7 @@ export function clearOverlayIdleSnoozeTimer(): void {
 
 export function syncOverlayIdleSnoozeTimer(): void {
   clearOverlayIdleSnoozeTimer();
-  const untilMs = normalizeOverlayIdleSnoozedUntilMs(
-    overlayState.config.idleQuickLineSnoozedUntilMs,
-  );
-  const remainingMs = untilMs - Date.now();
+  const remainingMs = overlayState.config.idleQuickLineSnoozedUntilMs - Date.now();
   if (remainingMs <= 0) return;
   snoozeTimer = setTimeout(
     () => {

@@ -1,8 +1,4 @@
-import {
-  normalizeOverlayIdleSnoozedUntilMs,
-  type OverlayConfig,
-  type OverlayPositionMode,
-} from "../../shared/overlay/overlay-config.ts";
+import type { OverlayConfig, OverlayPositionMode } from "../../shared/overlay/overlay-config.ts";
 import type {
   OverlayHiddenPayload,
   OverlayIndicatorPayload,
@@ -18,12 +14,8 @@ import {
 } from "../../shared/overlay/overlay-session.ts";
 import type { OverlayToast } from "../../shared/overlay/overlay-toast.ts";
 
-export { OVERLAY_LIFECYCLE_TIMING } from "./overlay-lifecycle-timing.ts";
-export { normalizeOverlayIdleSnoozedUntilMs };
-export const normalizeIndicatorState = normalizeOverlaySession;
-
 export interface OverlayPayloadInput {
-  generation?: number;
+  generation: number;
   sequence: number;
   indicatorState: OverlaySession;
   overlayToastState: OverlayToast | null;
@@ -32,19 +24,18 @@ export interface OverlayPayloadInput {
   idleQuickLineVisible: boolean;
   idleHovered: boolean;
   dictationShortcut: string;
-  nowMs?: number;
 }
 
 export function buildHiddenOverlayResetPayload(
   sequence: number,
-  generation = 0,
+  generation: number,
 ): OverlayPayload & OverlayHiddenPayload {
   return createHiddenOverlaySession(sequence, generation) as OverlayPayload & OverlayHiddenPayload;
 }
 
 /** A toast first, then the idle mini bar, then what the engine wants to show. */
 export function buildOverlayPayload({
-  generation = 0,
+  generation,
   sequence,
   indicatorState,
   overlayToastState,
@@ -53,37 +44,26 @@ export function buildOverlayPayload({
   idleQuickLineVisible,
   idleHovered,
   dictationShortcut,
-  nowMs = Date.now(),
 }: OverlayPayloadInput): OverlayPayload {
   const stamp = { generation, sequence };
   if (overlayToastState) {
     const timing = {
       durationMs: overlayToastState.durationMs,
-      remainingMs: Math.max(0, Math.round(toastRemainingMs) || 0),
-      paused: overlayToastPaused === true,
-      updatedAtMs: nowMs,
+      remainingMs: toastRemainingMs,
+      paused: overlayToastPaused,
+      updatedAtMs: Date.now(),
     };
     const overlay = { toast: { ...overlayToastState, timing } };
     return { ...stamp, phase: "toast", mode: "none", text: "", overlay };
   }
   if (idleQuickLineVisible) {
-    const overlay = { idleHovered: idleHovered === true, dictationShortcut };
+    const overlay = { idleHovered, dictationShortcut };
     return { ...stamp, phase: "idle", mode: "none", text: "", overlay };
   }
   if (!isOverlaySessionActive(indicatorState)) {
     return buildHiddenOverlayResetPayload(sequence, generation);
   }
   return { ...(indicatorState as OverlaySession & OverlayIndicatorPayload), ...stamp };
-}
-
-export function isOverlayIdleSnoozed(untilMs: unknown, nowMs = Date.now()): boolean {
-  return Number.isFinite(nowMs) && normalizeOverlayIdleSnoozedUntilMs(untilMs) > Math.round(nowMs);
-}
-
-/** 0 when there is nothing to snooze for. */
-export function getOverlayIdleSnoozeUntilMs(durationMs: number, nowMs = Date.now()): number {
-  if (!Number.isFinite(durationMs) || durationMs <= 0 || !Number.isFinite(nowMs)) return 0;
-  return Math.round(nowMs) + Math.round(durationMs);
 }
 
 export function shouldShowIdleQuickLine(input: {
@@ -93,7 +73,7 @@ export function shouldShowIdleQuickLine(input: {
 }): boolean {
   return (
     input.overlayConfig.idleQuickLineEnabled &&
-    !isOverlayIdleSnoozed(input.overlayConfig.idleQuickLineSnoozedUntilMs) &&
+    input.overlayConfig.idleQuickLineSnoozedUntilMs <= Date.now() &&
     !input.overlayToastState &&
     !isOverlaySessionActive(input.indicatorState)
   );

@@ -62,9 +62,8 @@ export function getCurrentOverlayTargetSize(geometry = getOverlayGeometry()): Si
   return active ? getToastOverlaySize(active) : getIndicatorOverlaySize(geometry);
 }
 
-export function isOverlayIndicatorActive(state = overlayState.indicator): boolean {
-  return isOverlaySessionActive(policy.normalizeIndicatorState(state));
-}
+export const isOverlayIndicatorActive = (): boolean =>
+  isOverlaySessionActive(overlayState.indicator);
 
 export function shouldShowIdleQuickLine(): boolean {
   return policy.shouldShowIdleQuickLine({

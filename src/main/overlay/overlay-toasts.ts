@@ -19,7 +19,7 @@ export function scheduleOverlayToastDismissTimer(): void {
   if (!overlayState.toasts.active || overlayState.toasts.paused) return;
   const remainingMs = runtime.getOverlayToastRemainingMs(overlayState.toasts);
   if (remainingMs <= 0) dismissOverlayToast();
-  else dismissTimer = setTimeout(() => dismissOverlayToast(), remainingMs).unref();
+  else dismissTimer = setTimeout(dismissOverlayToast, remainingMs).unref();
 }
 
 /** While a recording is shown, the toast waits for its end. */
@@ -37,15 +37,12 @@ export function showOverlayToast(request: OverlayToastRequest): OverlayToastResu
   return { success: true, queued: false, channel: "overlay-toast" };
 }
 
-export function dismissOverlayToast({
-  allowPending = true,
-}: {
-  allowPending?: boolean;
-} = {}): void {
+/** The toast that waited for the end of a recording follows. */
+export function dismissOverlayToast(): void {
   clearOverlayToastTimer();
   overlayState.toasts = runtime.clearActiveOverlayToast(overlayState.toasts);
   emitOverlayState();
-  if (!allowPending || isOverlayIndicatorActive()) return;
+  if (isOverlayIndicatorActive()) return;
   const { state, toast } = runtime.takePendingOverlayToast(overlayState.toasts);
   overlayState.toasts = state;
   if (toast) showOverlayToast(toast);

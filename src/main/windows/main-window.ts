@@ -41,22 +41,18 @@ function getTitleBarOverlay() {
     : { color: "#ffffff", symbolColor: "#0d0e0c", height: 46 };
 }
 
-export function getMainWindowTitleBarOptions(): BrowserWindowConstructorOptions {
+function getMainWindowTitleBarOptions(): BrowserWindowConstructorOptions {
   if (process.platform !== "win32") return {};
   return { titleBarStyle: "hidden", titleBarOverlay: getTitleBarOverlay() };
 }
 
-export function attachMainWindowTitleBar(window: BrowserWindow): void {
+function attachMainWindowTitleBar(window: BrowserWindow): void {
   if (process.platform !== "win32") return;
   window.removeMenu();
   const followTheme = () => window.setTitleBarOverlay(getTitleBarOverlay());
   nativeTheme.on("updated", followTheme);
   window.on("closed", () => nativeTheme.off("updated", followTheme));
 }
-
-export const shouldShowMainWindowImmediately = (startHidden?: boolean) => startHidden !== true;
-export const getMainWindowReadyAction = (startHidden?: boolean) =>
-  startHidden === true ? "minimize" : "none";
 
 export function createMainWindow(
   cfg?: AppConfig | null,
@@ -72,7 +68,7 @@ export function createMainWindow(
     backgroundColor: "#ffffff",
     resizable: settings.resizable !== false,
     alwaysOnTop: settings.alwaysOnTop === true,
-    show: shouldShowMainWindowImmediately(startHidden),
+    show: !startHidden,
     ...(icon ? { icon } : {}),
     ...getMainWindowTitleBarOptions(),
     webPreferences: { ...RENDERER_WEB_PREFERENCES },
@@ -85,9 +81,7 @@ export function createMainWindow(
   recoverFromPageFailures(window, "main", { tag: "renderer", hungName: "main window" });
   followMainWindow(window);
   keepMainWindowMaximized(window);
-  window.once("ready-to-show", () => {
-    if (getMainWindowReadyAction(startHidden) === "minimize") window.minimize();
-  });
+  if (startHidden) window.once("ready-to-show", () => window.minimize());
   startLoadingSurfacePage(window, "main");
 }
 

@@ -1,3 +1,5 @@
+import { errorMessage } from "../../shared/errors/error-message.ts";
+
 interface FocusLease {
   hwnd: string;
   /** The panel session for which the panel came to the front. */
@@ -71,5 +73,3 @@ export function createPanelFocusLeaseManager(options: PanelFocusLeaseOptions) {
     },
   };
 }
-
-import { errorMessage } from "../../shared/errors/error-message.ts";
