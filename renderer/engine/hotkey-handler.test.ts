@@ -108,13 +108,14 @@ describe("engine hotkey handler", () => {
     expect(cancelQuickRecording).toHaveBeenCalledTimes(2);
   });
 
-  it("a release whose recording was cancelled meanwhile does not start a new one", async () => {
+  it("a press whose recording was cancelled meanwhile does not start a new one", async () => {
     await send(holdDown);
+    vi.advanceTimersByTime(2000);
     readRewriteFlag.mockImplementationOnce(async () => {
       setRecording(false);
       return false;
     });
-    await send(holdUp(2000));
+    await send(holdDown);
     expect(toggleRecording).toHaveBeenCalledTimes(1);
   });
 

@@ -14,7 +14,6 @@ import {
   toggleRecording,
 } from "../../src/shared/voice/runtime-actions.ts";
 import { getRuntimeField, setRuntimeField } from "../../src/shared/voice/runtime-adapter.ts";
-import { state } from "../../src/shared/voice/runtime-state.ts";
 import type { TriggerContext, VoiceSessionTask } from "../../src/shared/voice/voice-types.ts";
 import type { VoiceStartPlan } from "../../src/shared/voice-capability/voice-start.ts";
 
@@ -46,7 +45,7 @@ function readNumber(value: unknown, fallback: number | null): number | null {
   return Number.isFinite(number) ? number : fallback;
 }
 
-export function normalizeEngineHotkeyTrigger(
+function normalizeEngineHotkeyTrigger(
   eventName: HotkeyEventName,
   payload: Partial<HotkeyTriggerPayload> | null,
 ): EngineHotkeyTrigger {
@@ -89,10 +88,6 @@ function logHotkeyLatchStage(stage: string, details: Record<string, unknown>): v
   );
 }
 
-async function refreshImproveWritingFlag(): Promise<boolean> {
-  return setRuntimeField("overlayImproveWritingEnabled", await readControllerImproveWriting());
-}
-
 function resolveCopilotHotkeyTask(): VoiceSessionTask {
   const copilot = getRuntimeField("config")?.app?.copilot;
   return copilot?.openChatByDefaultOnHotkey === true ? "copilotChat" : "copilot";
@@ -100,7 +95,9 @@ function resolveCopilotHotkeyTask(): VoiceSessionTask {
 
 async function resolveHotkeyTargetTask(eventTask: HotkeyTask): Promise<VoiceSessionTask> {
   if (eventTask === "copilot") return resolveCopilotHotkeyTask();
-  return (await refreshImproveWritingFlag()) ? "dictation" : "transcription";
+  const isRewrite = await readControllerImproveWriting();
+  setRuntimeField("overlayImproveWritingEnabled", isRewrite);
+  return isRewrite ? "dictation" : "transcription";
 }
 
 /** What the release of a held key does to the recording that its press started. */
@@ -114,39 +111,18 @@ function resolveHoldReleaseAction(trigger: EngineHotkeyTrigger): HotkeyActionDec
   }).action;
 }
 
-async function stopTranscriptionWithFreshImproveFlag(trigger: EngineHotkeyTrigger): Promise<void> {
-  // A recording that knows its own task need not wait for the controller to answer.
-  if (state.activeRecordingMode) {
-    await toggleRecording(null, trigger);
-    return;
-  }
-  const isRewrite = await refreshImproveWritingFlag();
-  // A cancel may have ended the recording meanwhile, and toggling would then start a new one.
-  if (!isRecording()) return;
-  if (isDictationTask(getCurrentTask())) {
-    setRuntimeField("currentMode", isRewrite ? "dictation" : "transcription");
-  }
-  await toggleRecording(null, trigger);
-}
-
-async function stopRecordingOf(eventTask: HotkeyTask, trigger: EngineHotkeyTrigger): Promise<void> {
-  if (!isRecording()) return;
-  if (eventTask === "transcription") await stopTranscriptionWithFreshImproveFlag(trigger);
-  else await toggleRecording(null, trigger);
-}
-
 async function stopLatchedRecording(
   eventTask: HotkeyTask,
   trigger: EngineHotkeyTrigger,
 ): Promise<void> {
   const isSwitch = eventTask === "copilot" && isDictationTask(getCurrentTask());
-  if (isSwitch) await toggleRecording("copilot", trigger);
-  else await stopRecordingOf(eventTask, trigger);
+  await toggleRecording(isSwitch ? "copilot" : null, trigger);
 }
 
 /** A press while something records ends it, unless it asks for another task. */
 async function stopOrSwitch(eventTask: HotkeyTask, trigger: EngineHotkeyTrigger): Promise<void> {
   const target = await resolveHotkeyTargetTask(eventTask);
+  // A cancel may have ended the recording meanwhile, and toggling would then start a new one.
   if (!isRecording()) return;
   await toggleRecording(isSameRecordingTask(target, getCurrentTask()) ? null : target, trigger);
 }
@@ -293,7 +269,7 @@ export function createEngineHotkeyHandler() {
     if (action === "start") await startFromPress(eventName, eventTask, trigger);
     else if (action === "cancel") cancelQuickRecording();
     else if (action === "stop" && isDown) await stopOrSwitch(eventTask, trigger);
-    else if (action === "stop") await stopRecordingOf(eventTask, trigger);
+    else if (action === "stop") await toggleRecording(null, trigger);
   }
 
   /** A start can take seconds; a key that was only tapped must not open the microphone after them. */
