@@ -147,16 +147,11 @@ export function publishQuickLiveTranscriptPreviewState(
 }
 
 export function getCopilotOverlayOptions(): CopilotOverlayOptions {
-  const { includeScreenshot, appBadge } = state.overlayCopilotOptions;
-  return { includeScreenshot: includeScreenshot !== false, appBadge: appBadge || null };
+  return state.overlayCopilotOptions;
 }
 
-export function setCopilotOverlayOptions(
-  patch: Partial<CopilotOverlayOptions> = {},
-): CopilotOverlayOptions {
-  state.overlayCopilotOptions = { ...getCopilotOverlayOptions(), ...patch };
-  state.overlayCopilotOptions = getCopilotOverlayOptions();
-  return getCopilotOverlayOptions();
+export function setCopilotOverlayOptions(patch: Partial<CopilotOverlayOptions>): void {
+  state.overlayCopilotOptions = { ...state.overlayCopilotOptions, ...patch };
 }
 
 export function toggleOverlayCopilotScreenshot(): void {
@@ -190,47 +185,34 @@ function findSource(
 
 async function readActiveWindow(): Promise<ActiveWindowInfo | null> {
   try {
-    return (await bridge().getActiveWindowInfo?.()) ?? null;
+    return await bridge().getActiveWindowInfo();
   } catch {
     return null;
   }
 }
 
 async function readWindowSources(): Promise<DesktopSource[]> {
+  const options = { includeThumbnails: false, includeWindowMeta: true, includeWindowIcons: true };
   try {
-    const sources = await bridge().getDesktopSources?.(["window"], {
-      includeThumbnails: false,
-      includeWindowMeta: true,
-      includeWindowIcons: true,
-    });
-    return (sources ?? []) as DesktopSource[];
+    return (await bridge().getDesktopSources(["window"], options)) as DesktopSource[];
   } catch {
     return [];
   }
 }
 
 /** Shows which application a dictation will go to, first by name and then with its icon. */
-export function startOverlayAppBadgeCapture(): {
-  windowInfoPromise: Promise<ActiveWindowInfo | null>;
-  sourcesPromise: Promise<DesktopSource[]>;
-} | null {
-  if (!bridge().getActiveWindowInfo && !bridge().getDesktopSources) {
-    clearOverlayAppBadge();
-    return null;
-  }
+export function startOverlayAppBadgeCapture(): void {
   badgeCaptureCount += 1;
   const captureNumber = badgeCaptureCount;
   const isCurrent = () => captureNumber === badgeCaptureCount;
   storeAppBadge(null, null);
-  const windowInfoPromise = readActiveWindow();
-  const sourcesPromise = readWindowSources();
-  void windowInfoPromise.then((window) => {
+  const activeWindow = readActiveWindow();
+  void activeWindow.then((window) => {
     if (isCurrent()) storeAppBadge(window, null);
   });
-  void Promise.all([windowInfoPromise, sourcesPromise]).then(([window, sources]) => {
+  void Promise.all([activeWindow, readWindowSources()]).then(([window, sources]) => {
     if (isCurrent()) storeAppBadge(window, findSource(window, sources));
   });
-  return { windowInfoPromise, sourcesPromise };
 }
 
 export function clearOverlayAppBadge(): void {
