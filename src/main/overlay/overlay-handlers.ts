@@ -52,7 +52,7 @@ function registerStateChannels(ctx: IpcHandlerContext, registry: IpcRegistry): v
     if (!result.accepted) return;
     // A recovery may reuse a load that was already under way; the page then never says "ready" again.
     markHotkeyOverlayRendererReady();
-    if (result.firstPaint) ctx.onOverlayFirstPaint({ sequence: result.sequence });
+    if (result.firstPaint) ctx.onOverlayFirstPaint({ sequence: paint.sequence });
   });
 }
 

@@ -43,11 +43,9 @@ export function clearOverlayPendingHideState(): void {
 
 /** Shows the window as soon as the payload, or a later one, has been painted. */
 export function requestOverlayShow(sequence: number): void {
-  if (presentation.snapshot("overlay").pendingShowSequence === 0) {
-    presentation.requestShow("overlay", sequence);
-    const timeoutMs = presentation.getPaintTimeoutMs("overlay", showPaintTimeoutMs);
-    showTimer ??= setTimeout(giveUpShowing, timeoutMs).unref();
-  }
+  presentation.requestShow("overlay", sequence);
+  const timeoutMs = presentation.getPaintTimeoutMs("overlay", showPaintTimeoutMs);
+  showTimer ??= setTimeout(giveUpShowing, timeoutMs).unref();
   showOverlayWindowIfReady();
 }
 
@@ -147,13 +145,11 @@ export function markOverlayStatePainted(paint: OverlayPaintAck): OverlayPaintRes
   if (!result.accepted) return result;
   getRendererSupervisor("overlay").markStable();
   showOverlayWindowIfReady();
-  if (result.pendingHideSequence > 0) {
-    logOverlayDiagnostic("paint-reported", {
-      generation: result.generation,
-      sequence: result.sequence,
-      ...getPaintProgress(),
-      window: getOverlayWindowSnapshot(),
-    });
+  const progress = getPaintProgress();
+  if (progress.pendingHideSequence > 0) {
+    const { generation, sequence } = paint;
+    const window = getOverlayWindowSnapshot();
+    logOverlayDiagnostic("paint-reported", { generation, sequence, ...progress, window });
   }
   hideOverlayWindowIfReady();
   return result;

@@ -1,45 +1,32 @@
 import type { OverlayPaintAck } from "../../shared/overlay/overlay-payload.ts";
 import { OVERLAY_LIFECYCLE_TIMING } from "./overlay-lifecycle-timing.ts";
 
-export type OverlayPaintSurface = "overlay" | "preview";
+type OverlayPaintSurface = "overlay" | "preview";
 
-export interface OverlaySurfacePaintState {
+interface OverlaySurfacePaintState {
   /** Page loads begun so far. */
   generation: number;
   loaded: boolean;
   lastPaintedSequence: number;
-  firstPaintReported: boolean;
   /** What must have been painted before the window is shown, or hidden; 0 for nothing. */
   pendingShowSequence: number;
   pendingHideSequence: number;
 }
 
-export type OverlayPaintResult =
-  | (OverlaySurfacePaintState & {
-      accepted: false;
-      reason: "invalid" | "stale-generation" | "stale-sequence";
-    })
-  | (OverlaySurfacePaintState & {
-      accepted: true;
-      firstPaint: boolean;
-      showReady: boolean;
-      hideReady: boolean;
-      sequence: number;
-    });
+export interface OverlayPaintResult {
+  /** False for a page that was replaced, and for a payload older than the last one painted. */
+  accepted: boolean;
+  /** Since the page was loaded. */
+  firstPaint: boolean;
+}
 
 const createSurface = (generation = 0): OverlaySurfacePaintState => ({
   generation,
   loaded: false,
   lastPaintedSequence: 0,
-  firstPaintReported: false,
   pendingShowSequence: 0,
   pendingHideSequence: 0,
 });
-
-function toCounter(value: unknown): number | null {
-  const number = value === undefined || value === null ? Number.NaN : Number(value);
-  return Number.isInteger(number) && number >= 0 ? number : null;
-}
 
 /** Knows which load of each page is current and what that page has painted. */
 export function createOverlayPresentationController() {
@@ -48,80 +35,53 @@ export function createOverlayPresentationController() {
   let overlaySequence = 0;
   let previewSequence = 0;
 
-  const surface = (name: OverlayPaintSurface): OverlaySurfacePaintState => {
-    if (!Object.hasOwn(surfaces, name)) throw new Error(`Unknown overlay surface: ${name}`);
-    return surfaces[name];
-  };
-
   return {
     nextOverlaySequence: () => ++overlaySequence,
     nextPreviewSequence: () => ++previewSequence,
     getPreviewSequence: () => previewSequence,
-    getGeneration: (name: OverlayPaintSurface) => surface(name).generation,
-    snapshot: (name: OverlayPaintSurface) => ({ ...surface(name) }),
+    getGeneration: (name: OverlayPaintSurface) => surfaces[name].generation,
+    snapshot: (name: OverlayPaintSurface) => ({ ...surfaces[name] }),
 
-    beginRendererLoad(name: OverlayPaintSurface) {
-      surfaces[name] = createSurface(surface(name).generation + 1);
-      return { ...surfaces[name] };
+    beginRendererLoad(name: OverlayPaintSurface): void {
+      surfaces[name] = createSurface(surfaces[name].generation + 1);
     },
 
     markLoaded(name: OverlayPaintSurface): void {
-      surface(name).loaded = true;
+      surfaces[name].loaded = true;
     },
 
     /** A page that still loads has missed no paint. Once it is there, its window is asked for anew. */
     getPaintTimeoutMs: (name: OverlayPaintSurface, paintTimeoutMs: number): number =>
-      surface(name).loaded
+      surfaces[name].loaded
         ? paintTimeoutMs
         : OVERLAY_LIFECYCLE_TIMING.rendererReloadAttemptTimeoutMs,
 
     /** The first request wins: fast updates would keep moving the target ahead of the paints. */
-    requestShow(name: OverlayPaintSurface, sequence: number): number | false {
-      const state = surface(name);
-      const requested = toCounter(sequence);
-      if (requested === null) return false;
-      state.pendingShowSequence ||= requested;
-      return state.pendingShowSequence;
+    requestShow(name: OverlayPaintSurface, sequence: number): void {
+      surfaces[name].pendingShowSequence ||= sequence;
     },
 
     /** The latest request wins. */
-    requestHide(name: OverlayPaintSurface, sequence: number): boolean {
-      const state = surface(name);
-      const requested = toCounter(sequence);
-      if (requested === null) return false;
-      state.pendingHideSequence = requested;
-      return true;
+    requestHide(name: OverlayPaintSurface, sequence: number): void {
+      surfaces[name].pendingHideSequence = sequence;
     },
 
-    clearPendingShow(name: OverlayPaintSurface) {
-      surface(name).pendingShowSequence = 0;
+    clearPendingShow(name: OverlayPaintSurface): void {
+      surfaces[name].pendingShowSequence = 0;
     },
-    clearPendingHide(name: OverlayPaintSurface) {
-      surface(name).pendingHideSequence = 0;
+    clearPendingHide(name: OverlayPaintSurface): void {
+      surfaces[name].pendingHideSequence = 0;
     },
 
-    markPainted(name: OverlayPaintSurface, paint: Partial<OverlayPaintAck>): OverlayPaintResult {
-      const state = surface(name);
-      const generation = toCounter(paint?.generation);
-      const sequence = toCounter(paint?.sequence);
-      const refuse = (reason: "invalid" | "stale-generation" | "stale-sequence") =>
-        ({ accepted: false, reason, ...state }) as const;
-      if (generation === null || sequence === null) return refuse("invalid");
-      if (generation !== state.generation) return refuse("stale-generation");
-      if (sequence < state.lastPaintedSequence) return refuse("stale-sequence");
-
-      const firstPaint = !state.firstPaintReported;
-      state.firstPaintReported = true;
-      state.lastPaintedSequence = sequence;
-      const reaches = (pending: number) => pending > 0 && sequence >= pending;
-      return {
-        accepted: true,
-        firstPaint,
-        showReady: reaches(state.pendingShowSequence),
-        hideReady: reaches(state.pendingHideSequence),
-        ...state,
-        sequence,
-      };
+    markPainted(
+      name: OverlayPaintSurface,
+      { generation, sequence }: OverlayPaintAck,
+    ): OverlayPaintResult {
+      const surface = surfaces[name];
+      const { lastPaintedSequence } = surface;
+      const accepted = generation === surface.generation && sequence >= lastPaintedSequence;
+      if (accepted) surface.lastPaintedSequence = sequence;
+      return { accepted, firstPaint: accepted && lastPaintedSequence === 0 };
     },
   };
 }

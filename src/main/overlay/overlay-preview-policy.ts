@@ -1,9 +1,7 @@
 import type { LiveTranscriptPreviewMode } from "../../shared/overlay/overlay-config.ts";
-import {
-  createOverlayGeometry,
-  type OverlayGeometry,
-} from "../../shared/overlay/overlay-geometry.ts";
+import type { OverlayGeometry } from "../../shared/overlay/overlay-geometry.ts";
 import type {
+  OverlayPayload,
   OverlayPreviewPresentationMode,
   OverlayPreviewState,
 } from "../../shared/overlay/overlay-payload.ts";
@@ -16,26 +14,26 @@ const MAX_CONTENT_HEIGHT = 8192;
 
 export function resolveOverlayPreviewPresentationMode(
   configuredMode: LiveTranscriptPreviewMode,
-  temporaryMode: OverlayPreviewPresentationMode | null = null,
+  temporaryMode: OverlayPreviewPresentationMode | null,
 ): LiveTranscriptPreviewMode {
   return configuredMode === "off" ? "off" : (temporaryMode ?? configuredMode);
 }
 
 /** Dictations and copilot questions have a preview; meetings, toasts and the mini bar have none. */
 export function buildOverlayPreviewPayload(
-  payload: unknown,
+  payload: OverlayPayload,
   options: {
-    generation?: number;
-    liveTranscriptPreviewMode?: LiveTranscriptPreviewMode;
-    temporaryPresentationMode?: OverlayPreviewPresentationMode | null;
-    geometry?: OverlayGeometry;
-    sequence?: number;
-    sessionSequence?: number;
-  } = {},
+    generation: number;
+    liveTranscriptPreviewMode: LiveTranscriptPreviewMode;
+    temporaryPresentationMode: OverlayPreviewPresentationMode | null;
+    geometry: OverlayGeometry;
+    sequence: number;
+    sessionSequence: number;
+  },
 ): OverlayPreviewState {
   const session = normalizeOverlaySession(payload);
   const presentation = resolveOverlayPreviewPresentationMode(
-    options.liveTranscriptPreviewMode ?? "off",
+    options.liveTranscriptPreviewMode,
     options.temporaryPresentationMode,
   );
   const phase =
@@ -45,11 +43,10 @@ export function buildOverlayPreviewPayload(
   const transcript = session.overlay?.liveTranscriptPreview;
   const text = typeof transcript === "string" ? transcript.trim() : "";
   const visible = presentation !== "off" && phase !== "hidden" && mode !== "none" && text !== "";
-  const geometry = options.geometry ?? createOverlayGeometry();
   return {
-    generation: options.generation ?? 0,
-    sequence: options.sequence ?? 0,
-    sessionSequence: options.sessionSequence ?? 0,
+    generation: options.generation,
+    sequence: options.sequence,
+    sessionSequence: options.sessionSequence,
     sourceSequence: session.sequence,
     phase,
     visible,
@@ -57,18 +54,18 @@ export function buildOverlayPreviewPayload(
     mode: visible ? mode : "none",
     transcriptFinal: visible && session.overlay?.liveTranscriptPreviewFinal === true,
     presentationMode: presentation === "full" ? "full" : "compact",
-    size: { ...geometry.livePreview },
-    css: { ...geometry.css },
+    size: options.geometry.livePreview,
+    css: options.geometry.css,
   };
 }
 
 /** Null unless the report is about the latest payload. */
 export function normalizeOverlayPreviewContentHeightReport(
-  report: { sequence?: unknown; height?: unknown },
+  report: { sequence: number; height: number },
   currentSequence: number,
 ): number | null {
-  const height = Math.round(Number(report?.height ?? Number.NaN));
-  const isCurrent = report?.sequence === currentSequence;
+  const height = Math.round(report.height);
+  const isCurrent = report.sequence === currentSequence;
   return isCurrent && height > 0 && height <= MAX_CONTENT_HEIGHT ? height : null;
 }
 

@@ -140,11 +140,9 @@ export function syncOverlayPreviewWindow(payload: OverlayPayload = buildOverlayP
   setOverlayPreviewMousePassthrough(false);
   if (isRevealed()) return;
 
-  if (overlayState.presentation.snapshot("preview").pendingShowSequence === 0) {
-    overlayState.presentation.requestShow("preview", preview.sequence);
-    schedulePendingShowTimeout();
-    showOverlayPreviewWindowIfReady();
-  }
+  overlayState.presentation.requestShow("preview", preview.sequence);
+  card.showTimer ??= setTimeout(giveUpShowing, getPaintTimeoutMs()).unref();
+  showOverlayPreviewWindowIfReady();
   bringOverlayToFront();
 }
 
@@ -200,10 +198,6 @@ function clearPendingShow(): void {
 
 const getPaintTimeoutMs = (): number =>
   overlayState.presentation.getPaintTimeoutMs("preview", previewPaintTimeoutMs);
-
-function schedulePendingShowTimeout(): void {
-  card.showTimer ??= setTimeout(giveUpShowing, getPaintTimeoutMs()).unref();
-}
 
 function giveUpShowing(): void {
   card.showTimer = null;

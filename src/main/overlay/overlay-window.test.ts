@@ -96,7 +96,7 @@ describe("the overlay window", () => {
     const lost = shown();
     await vi.advanceTimersByTimeAsync(750);
     expect(overlay.webContents.loads).toBe(2);
-    expect(paint(lost)).toMatchObject({ accepted: false, reason: "stale-generation" });
+    expect(paint(lost)).toMatchObject({ accepted: false });
     expect(overlay.visible).toBe(false);
     expect(shown().phase).toBe("recording");
     paint();
