@@ -53,26 +53,16 @@ export function isDictationCloudPipelineEnabled(): boolean {
   return hasRuntimeEntitlement("cloudAccess");
 }
 
-export function normalizeDictationWindowInfo(
-  value: unknown,
-): { processName: string; title: string; pid: number | null } | null {
-  if (!isRecord(value)) return null;
-  const processName = trimmed(value.processName).slice(0, MAX_PROCESS_NAME_LENGTH);
-  const title = trimmed(value.title).slice(0, MAX_TITLE_LENGTH);
-  const pidNumber = Math.floor(Number(value.pid));
-  const pid = pidNumber > 0 && Number.isFinite(pidNumber) ? pidNumber : null;
-  return processName || title || pid ? { processName, title, pid } : null;
-}
-
 function buildDictationV2Context(windowInfo: Record<string, unknown> | null): V2Context {
-  const window = normalizeDictationWindowInfo(windowInfo);
+  const processName = trimmed(windowInfo?.processName).slice(0, MAX_PROCESS_NAME_LENGTH);
+  const windowTitle = trimmed(windowInfo?.title).slice(0, MAX_TITLE_LENGTH);
   const capture = windowInfo?.contextStatus as { missing: string[] } | undefined;
   return {
     ...(capture ? { capture } : {}),
     app: {
       platform: "windows",
-      ...(window?.processName ? { processName: window.processName } : {}),
-      ...(window?.title ? { windowTitle: window.title } : {}),
+      ...(processName ? { processName } : {}),
+      ...(windowTitle ? { windowTitle } : {}),
     },
   };
 }
