@@ -39,7 +39,6 @@ interface VoiceRequestFields {
   mediaRecorder: RecorderHandle | null;
   /** The held microphone; it may outlive a recording. */
   mediaStream: MediaStream | null;
-  audioChunks: Blob[];
   activeRecordingMode: VoiceSessionTask | null;
   activeVoiceRequestId: string;
   acknowledgedRecordingMode: VoiceSessionTask | null;
@@ -77,7 +76,6 @@ interface DictationPanelFields {
 const voiceRequestFields: VoiceRequestFields = {
   mediaRecorder: null,
   mediaStream: null,
-  audioChunks: [],
   activeRecordingMode: null,
   activeVoiceRequestId: "",
   acknowledgedRecordingMode: null,
