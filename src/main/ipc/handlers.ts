@@ -18,7 +18,7 @@ import { systemAudioDucking } from "../native/system-audio-ducking.ts";
 import * as overlay from "../overlay/overlay-handlers.ts";
 import * as settings from "../settings/settings-handlers.ts";
 import * as voiceCapability from "../voice-capability/capability-handlers.ts";
-import { rendererDistDir } from "../windows/surface-recovery.ts";
+import { rendererDistDir } from "../windows/renderer-page-loader.ts";
 import {
   getEngineWindow,
   getMainWindow,

@@ -1,8 +1,8 @@
 import { app, BrowserWindow, type BrowserWindowConstructorOptions } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import { markHotkeyOverlayRendererNotReady } from "../native/hotkey-event-bridge.ts";
+import { lockToSurfacePage } from "../windows/renderer-page-loader.ts";
 import {
-  lockToSurfacePage,
   RENDERER_WEB_PREFERENCES,
   recoverFromPageFailures,
   startLoadingSurfacePage,

@@ -2,9 +2,9 @@ import { BrowserWindow } from "electron";
 import { markHotkeyEngineNotReady } from "../native/hotkey-event-bridge.ts";
 import { handleEngineVoiceInterruption } from "../overlay/overlay-indicator.ts";
 import { answerPagePermissions } from "./page-permissions.ts";
+import { lockToSurfacePage } from "./renderer-page-loader.ts";
 import { getRendererSupervisor } from "./surface-recovery.ts";
 import {
-  lockToSurfacePage,
   RENDERER_WEB_PREFERENCES,
   relayPageConsole,
   startLoadingSurfacePage,

@@ -11,8 +11,8 @@ import {
   resetOnboardingMode,
 } from "./main-window-onboarding.ts";
 import { createAppIconImage } from "./packaged-assets.ts";
+import { lockToSurfacePage } from "./renderer-page-loader.ts";
 import {
-  lockToSurfacePage,
   RENDERER_WEB_PREFERENCES,
   recoverFromPageFailures,
   relayPageConsole,

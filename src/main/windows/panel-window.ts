@@ -6,8 +6,8 @@ import { getNativeWindowHwndString, isOwnedRendererWindowHwnd } from "./native-w
 import { createAppIconImage } from "./packaged-assets.ts";
 import { createPanelFocusLeaseManager } from "./panel-focus-lease.ts";
 import { panelState } from "./panel-state.ts";
+import { lockToSurfacePage } from "./renderer-page-loader.ts";
 import {
-  lockToSurfacePage,
   RENDERER_WEB_PREFERENCES,
   recoverFromPageFailures,
   startLoadingSurfacePage,

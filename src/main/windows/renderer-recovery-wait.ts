@@ -1,4 +1,3 @@
-import { normalizeRendererBaseUrl } from "./renderer-page-loader.ts";
 import { RendererRecoveryError } from "./renderer-recovery-error.ts";
 
 const READY_POLL_INTERVAL_MS = 250;
@@ -17,7 +16,6 @@ export interface RendererReadyWait<Health extends RendererHealth> {
   timeoutMs: number;
   intervalMs?: number;
   signal?: AbortSignal;
-  now?: () => number;
 }
 
 export function pause(durationMs: number, signal?: AbortSignal): Promise<void> {
@@ -40,17 +38,16 @@ export async function waitForRendererReady<Health extends RendererHealth>({
   timeoutMs,
   intervalMs = READY_POLL_INTERVAL_MS,
   signal,
-  now = Date.now,
 }: RendererReadyWait<Health>): Promise<Health> {
-  const deadlineMs = now() + timeoutMs;
+  const deadlineMs = Date.now() + timeoutMs;
   for (;;) {
     signal?.throwIfAborted();
     const health = await check();
     signal?.throwIfAborted();
     if (health.ok) return health;
-    const remainingMs = deadlineMs - now();
-    if (remainingMs > 0) await pause(Math.min(intervalMs, Math.max(1, remainingMs)), signal);
-    if (now() >= deadlineMs) {
+    const remainingMs = deadlineMs - Date.now();
+    if (remainingMs > 0) await pause(Math.min(intervalMs, remainingMs), signal);
+    if (Date.now() >= deadlineMs) {
       const reason = health.reason || "timeout";
       throw new RendererRecoveryError(
         "RENDERER_NOT_READY",
@@ -62,9 +59,9 @@ export async function waitForRendererReady<Health extends RendererHealth>({
 }
 
 /** A server that has sent only headers may still be starting, so the whole script is read. */
-async function isDevServerUp(baseUrl: string, request: typeof fetch): Promise<boolean> {
+async function isDevServerUp(origin: string): Promise<boolean> {
   try {
-    const response = await request(`${baseUrl}${DEV_SERVER_CLIENT_PATH}`, {
+    const response = await fetch(`${origin}${DEV_SERVER_CLIENT_PATH}`, {
       cache: "no-store",
       signal: AbortSignal.timeout(DEV_SERVER_REQUEST_TIMEOUT_MS),
     });
@@ -74,19 +71,14 @@ async function isDevServerUp(baseUrl: string, request: typeof fetch): Promise<bo
   }
 }
 
-export async function waitForDevRendererServer(options: {
-  baseUrl: string;
-  fetch?: typeof fetch;
-  timeoutMs?: number;
-}): Promise<void> {
-  const baseUrl = normalizeRendererBaseUrl(options.baseUrl);
-  if (!baseUrl) return;
+export async function waitForDevRendererServer(origin: string): Promise<void> {
+  if (!origin) return;
   await waitForRendererReady({
     check: async () => ({
-      ok: await isDevServerUp(baseUrl, options.fetch ?? fetch),
+      ok: await isDevServerUp(origin),
       reason: "dev-server-unavailable",
     }),
-    timeoutMs: options.timeoutMs ?? DEV_SERVER_TIMEOUT_MS,
+    timeoutMs: DEV_SERVER_TIMEOUT_MS,
     intervalMs: DEV_SERVER_POLL_INTERVAL_MS,
   });
 }

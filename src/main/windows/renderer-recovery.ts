@@ -1,5 +1,4 @@
 import { RendererRecoveryError } from "./renderer-recovery-error.ts";
-import type { RendererHealth } from "./renderer-recovery-wait.ts";
 
 /** A lost development server, or a network that went away while the computer slept. */
 const DEV_RENDERER_RECOVERABLE_ERRORS = [
@@ -14,12 +13,11 @@ const DEV_RENDERER_RECOVERABLE_ERRORS = [
 ];
 
 export function isRecoverableDevRendererFailure(
-  message: unknown,
-  rendererBaseUrl: string,
+  message: string,
+  developmentOrigin: string,
 ): boolean {
   return (
-    Boolean(rendererBaseUrl) &&
-    typeof message === "string" &&
+    developmentOrigin !== "" &&
     DEV_RENDERER_RECOVERABLE_ERRORS.some((known) => message.includes(known))
   );
 }
@@ -37,9 +35,6 @@ export function createRendererLoadCoordinator<Window extends object>(
   const loads = new WeakMap<Window, Promise<void>>();
 
   const coordinate = (window: Window, pageName: string): Promise<void> => {
-    if (typeof window !== "object" || window === null) {
-      throw new Error("Renderer window is required.");
-    }
     const underWay = loads.get(window);
     if (underWay) return underWay;
     const started = Promise.resolve()
@@ -55,39 +50,19 @@ export function createRendererLoadCoordinator<Window extends object>(
 
 export function withRendererRecoveryTimeout<Result>(
   promise: Promise<Result>,
-  options: { timeoutMs: number; message?: string; onTimeout?: () => void },
+  { timeoutMs, message, onTimeout }: { timeoutMs: number; message: string; onTimeout: () => void },
 ): Promise<Result> {
-  const timeoutMs = Number.isFinite(options.timeoutMs)
-    ? Math.max(1, Math.round(options.timeoutMs))
-    : 1;
   return new Promise((resolve, reject) => {
     const timer = setTimeout(() => {
       try {
-        options.onTimeout?.();
+        onTimeout();
       } catch {
         // The attempt is over either way.
       }
-      const message = options.message ?? "Renderer recovery timed out.";
       reject(new RendererRecoveryError("RENDERER_RECOVERY_TIMEOUT", message));
     }, timeoutMs).unref();
     promise.then(resolve, reject).finally(() => clearTimeout(timer));
   });
-}
-
-export async function loadRendererAndConfirmHealth<Health extends RendererHealth>(options: {
-  load: () => Promise<void>;
-  checkHealth: () => Promise<Health>;
-  label?: string;
-}): Promise<Health> {
-  await options.load();
-  const health = await options.checkHealth();
-  if (health.ok) return health;
-  const reason = health.reason || "unhealthy-response";
-  throw new RendererRecoveryError(
-    "RENDERER_NOT_READY",
-    `${options.label ?? "renderer"} renderer did not become ready (${reason}).`,
-    { health },
-  );
 }
 
 /** False: was healthy. True: was reloaded and is healthy. Null: failed, refused or no window. */

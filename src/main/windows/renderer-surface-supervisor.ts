@@ -1,6 +1,9 @@
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { RendererRecoveryResult } from "./renderer-recovery.ts";
 
+const MAX_RECOVERY_CYCLES = 3;
+const CIRCUIT_COOLDOWN_MS = 10_000;
+
 export interface RendererRecoveryOptions {
   forceReload?: boolean;
   healthOnly?: boolean;
@@ -9,8 +12,6 @@ export interface RendererRecoveryOptions {
 export interface RendererSurfaceSupervisorOptions {
   name: string;
   recover: (reason: string, options: RendererRecoveryOptions) => Promise<RendererRecoveryResult>;
-  maxRecoveryCycles?: number;
-  circuitCooldownMs?: number;
   isStableResult?: (result: RendererRecoveryResult) => boolean;
   now?: () => number;
 }
@@ -21,18 +22,15 @@ export type RendererSurfaceSupervisor = ReturnType<typeof createRendererSurfaceS
 export function createRendererSurfaceSupervisor({
   name,
   recover,
-  maxRecoveryCycles = 3,
-  circuitCooldownMs = 10_000,
   isStableResult = () => false,
   now = Date.now,
 }: RendererSurfaceSupervisorOptions) {
-  if (typeof recover !== "function") throw new Error("recover must be a function");
   let inFlight: Promise<RendererRecoveryResult> | null = null;
   let recoveryCycles = 0;
   let circuitOpenedAtMs = 0;
 
   const isCircuitOpen = () =>
-    recoveryCycles >= maxRecoveryCycles && now() - circuitOpenedAtMs < circuitCooldownMs;
+    recoveryCycles >= MAX_RECOVERY_CYCLES && now() - circuitOpenedAtMs < CIRCUIT_COOLDOWN_MS;
   const markStable = () => {
     recoveryCycles = 0;
     circuitOpenedAtMs = 0;
@@ -50,9 +48,9 @@ export function createRendererSurfaceSupervisor({
       });
       return null;
     }
-    if (recoveryCycles >= maxRecoveryCycles) markStable();
+    if (recoveryCycles >= MAX_RECOVERY_CYCLES) markStable();
     recoveryCycles += 1;
-    if (recoveryCycles >= maxRecoveryCycles) circuitOpenedAtMs = now();
+    if (recoveryCycles >= MAX_RECOVERY_CYCLES) circuitOpenedAtMs = now();
     try {
       const result = await recover(reason, options);
       if (isStableResult(result)) markStable();

@@ -1,5 +1,4 @@
-import path from "node:path";
-import { app, type BrowserWindow, dialog } from "electron";
+import { type BrowserWindow, dialog } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import { type RendererSurface, SURFACE_PAGES } from "../../shared/ipc/surface-pages.ts";
 import {
@@ -9,12 +8,11 @@ import {
   markHotkeyOverlayRendererReady,
 } from "../native/hotkey-event-bridge.ts";
 import { OVERLAY_LIFECYCLE_TIMING } from "../overlay/overlay-lifecycle-timing.ts";
-import { getRendererBaseUrl, loadRendererPage } from "./renderer-page-loader.ts";
+import { developmentOrigin, loadRendererPage } from "./renderer-page-loader.ts";
 import {
   coordinateRendererWakeRecovery,
   createRendererLoadCoordinator,
   isRecoverableDevRendererFailure,
-  loadRendererAndConfirmHealth,
   type RendererRecoveryResult,
   type RendererWakeCheck,
   withRendererRecoveryTimeout,
@@ -51,17 +49,7 @@ const RECOVERED_SURFACES = [
   "copilot-panel",
 ] as const;
 
-export const rendererDistDir = () => path.join(app.getAppPath(), "renderer-dist");
-
-/** An installed application must never load pages from an address that the environment names. */
-export const developmentOrigin = () => (app.isPackaged ? "" : getRendererBaseUrl());
-
-export const loadSurfacePage = createRendererLoadCoordinator<BrowserWindow>((window, pageName) =>
-  loadRendererPage(window, pageName, {
-    rendererBaseUrl: developmentOrigin(),
-    rendererDistDir: rendererDistDir(),
-  }),
-);
+export const loadSurfacePage = createRendererLoadCoordinator(loadRendererPage);
 
 export async function requestRendererHealth(
   window: BrowserWindow,
@@ -100,21 +88,19 @@ function isRetryable(error: unknown): boolean {
 }
 
 async function attemptReload(window: BrowserWindow, label: RendererSurface): Promise<boolean> {
-  await waitForDevRendererServer({ baseUrl: developmentOrigin() });
+  await waitForDevRendererServer(developmentOrigin());
   if (window.isDestroyed() || windowState.appQuitting) return false;
   const attempt = new AbortController();
-  const loadAndConfirm = loadRendererAndConfirmHealth({
-    label,
-    load: () => loadSurfacePage(window, SURFACE_PAGES[label]),
-    checkHealth: () =>
-      waitForRendererReady({
-        check: () => requestRendererHealth(window, label),
-        timeoutMs: WAKE_RENDERER_RELOAD_ATTEMPT_TIMEOUT_MS,
-        signal: attempt.signal,
-      }),
-  });
+  const loadAndConfirm = async () => {
+    await loadSurfacePage(window, SURFACE_PAGES[label]);
+    await waitForRendererReady({
+      check: () => requestRendererHealth(window, label),
+      timeoutMs: WAKE_RENDERER_RELOAD_ATTEMPT_TIMEOUT_MS,
+      signal: attempt.signal,
+    });
+  };
   try {
-    await withRendererRecoveryTimeout(loadAndConfirm, {
+    await withRendererRecoveryTimeout(loadAndConfirm(), {
       timeoutMs: WAKE_RENDERER_RELOAD_ATTEMPT_TIMEOUT_MS,
       message: `${label} renderer reload timed out.`,
       onTimeout: () => {

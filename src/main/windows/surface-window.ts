@@ -2,14 +2,10 @@ import path from "node:path";
 import { app, type BrowserWindow, type WebPreferences } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import { type RendererSurface, SURFACE_PAGES } from "../../shared/ipc/surface-pages.ts";
-import { getRendererSurfaceFromUrl } from "../ipc/registry.ts";
-import { attachRendererWindowSecurity } from "./renderer-page-loader.ts";
 import {
   attachDevRendererLoadRecovery,
-  developmentOrigin,
   getRendererSupervisor,
   loadSurfacePage,
-  rendererDistDir,
 } from "./surface-recovery.ts";
 
 /** Isolation that every page of the application shares, bridge or no bridge. */
@@ -24,15 +20,6 @@ export const RENDERER_WEB_PREFERENCES: WebPreferences = Object.freeze({
   ...ISOLATED_WEB_PREFERENCES,
   preload: path.join(app.getAppPath(), "src/preload/bridge.cjs"),
 });
-
-export function lockToSurfacePage(window: BrowserWindow, surface: RendererSurface): void {
-  attachRendererWindowSecurity(window, surface, {
-    rendererOrigin: developmentOrigin(),
-    rendererDistDir: rendererDistDir(),
-    isPackaged: app.isPackaged,
-    getRendererSurfaceFromUrl,
-  });
-}
 
 export function startLoadingSurfacePage(window: BrowserWindow, surface: RendererSurface): void {
   attachDevRendererLoadRecovery(window, surface);
