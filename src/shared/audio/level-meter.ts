@@ -1,5 +1,5 @@
-import { type AnalyserTap, findAnalyserObstacle, openAnalyserTap } from "./analyser-tap.ts";
 import { boundedOption } from "./bounded-option.ts";
+import { watchLoudness } from "./loudness-watch.ts";
 
 /** A frame this little above the floor still counts as background. */
 const QUIET_FRAME_FACTOR = 1.15;
@@ -71,70 +71,38 @@ export function createLiveMicrophoneLevelMonitor(
   const levelSmoothing = option("levelSmoothing", 0.05, 1);
   const quietRise = option("quietRise", 0.001, 0.05);
 
-  const record: MicrophoneLevelSnapshot = {
-    supported: false,
-    failed: false,
-    failureReason: findAnalyserObstacle(stream),
-    frameCount: 0,
-    rms: 0,
-    noiseFloor: option("quietFloor", 0.0005),
-    level: 0,
-  };
-  let tap: AnalyserTap | null = null;
-  let timer: ReturnType<typeof setInterval> | undefined;
+  const meter = { frameCount: 0, rms: 0, noiseFloor: option("quietFloor", 0.0005), level: 0 };
 
-  function release(): void {
-    clearInterval(timer);
-    tap?.release();
-    tap = null;
-  }
-
-  function guarded(step: () => void): void {
-    try {
-      step();
-    } catch (error) {
-      record.failed = true;
-      record.failureReason = (error as Error)?.message || String(error);
-      release();
-    }
-  }
-
-  function measure(): void {
-    if (!tap) return;
-    tap.resume();
-    const rms = tap.readRms();
-    const isQuiet = rms <= record.noiseFloor * QUIET_FRAME_FACTOR;
+  function measure(rms: number): void {
+    const isQuiet = rms <= meter.noiseFloor * QUIET_FRAME_FACTOR;
     const share = isQuiet ? quietRise : LOUD_FRAME_SHARE;
-    record.frameCount += 1;
-    record.rms = rms;
-    record.noiseFloor = record.noiseFloor * (1 - share) + rms * share;
-    const target = clampUnit((rms - record.noiseFloor) * levelGain);
-    record.level = clampUnit(record.level + (target - record.level) * levelSmoothing);
-    const { frameCount, noiseFloor, level } = record;
-    given.onLevel?.(level, { frameCount, rms, noiseFloor });
+    meter.frameCount += 1;
+    meter.rms = rms;
+    meter.noiseFloor = meter.noiseFloor * (1 - share) + rms * share;
+    const target = clampUnit((rms - meter.noiseFloor) * levelGain);
+    meter.level = clampUnit(meter.level + (target - meter.level) * levelSmoothing);
+    const { level, ...details } = meter;
+    given.onLevel?.(level, details);
   }
 
-  if (stream && !record.failureReason) {
-    guarded(() => {
-      tap = openAnalyserTap(stream, {
-        fftSize: Math.round(option("analyserFftSize", 256)),
-        smoothingTimeConstant: option("smoothingTimeConstant", 0.01, 0.95),
-      });
-      record.supported = true;
-      measure();
-      if (given.autoStart !== false) {
-        timer = setInterval(() => guarded(measure), Math.round(option("updateIntervalMs", 16)));
-      }
-    });
-  }
+  const watch = watchLoudness(
+    stream,
+    {
+      fftSize: Math.round(option("analyserFftSize", 256)),
+      smoothingTimeConstant: option("smoothingTimeConstant", 0.01, 0.95),
+      intervalMs: given.autoStart === false ? null : Math.round(option("updateIntervalMs", 16)),
+    },
+    measure,
+  );
+  const snapshot = () => ({ ...watch.status, ...meter });
 
   return {
-    canSample: () => record.supported && !record.failed,
+    canSample: () => watch.status.supported && !watch.status.failed,
     sampleNow() {
-      guarded(measure);
-      return { ...record };
+      watch.measure();
+      return snapshot();
     },
-    snapshot: () => ({ ...record }),
-    dispose: release,
+    snapshot,
+    dispose: watch.release,
   };
 }

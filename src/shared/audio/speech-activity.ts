@@ -1,5 +1,5 @@
-import { type AnalyserTap, findAnalyserObstacle, openAnalyserTap } from "./analyser-tap.ts";
 import { boundedOption } from "./bounded-option.ts";
+import { watchLoudness } from "./loudness-watch.ts";
 
 export { computeFrameRms } from "./analyser-tap.ts";
 
@@ -128,46 +128,21 @@ export function createLiveSpeechActivityMonitor(
   options: Partial<SpeechActivityOptions> & { onSpeechDetected?: () => void } = {},
 ): LiveSpeechActivityMonitor {
   const activity = createSpeechActivityState(options);
-  const status = { supported: false, failed: false, failureReason: findAnalyserObstacle(stream) };
-  let tap: AnalyserTap | null = null;
-  let timer: ReturnType<typeof setInterval> | undefined;
-
-  function release(): void {
-    clearInterval(timer);
-    tap?.release();
-    tap = null;
-  }
-
-  function guarded(step: () => void): void {
-    try {
-      step();
-    } catch (error) {
-      status.failed = true;
-      status.failureReason = (error as Error)?.message || String(error);
+  const { analyserFftSize, pollIntervalMs } = activity.options;
+  const watch = watchLoudness(
+    stream,
+    {
+      fftSize: analyserFftSize,
+      smoothingTimeConstant: ANALYSER_SMOOTHING,
+      intervalMs: pollIntervalMs,
+    },
+    (rms, release) => {
+      if (!consumeSpeechActivityFrame(activity, rms).speechDetected) return;
       release();
-    }
-  }
-
-  function poll(): void {
-    if (!tap) return;
-    tap.resume();
-    if (!consumeSpeechActivityFrame(activity, tap.readRms()).speechDetected) return;
-    release();
-    options.onSpeechDetected?.();
-  }
-
-  if (stream && !status.failureReason) {
-    guarded(() => {
-      const { analyserFftSize, pollIntervalMs } = activity.options;
-      tap = openAnalyserTap(stream, {
-        fftSize: analyserFftSize,
-        smoothingTimeConstant: ANALYSER_SMOOTHING,
-      });
-      status.supported = true;
-      timer = setInterval(() => guarded(poll), pollIntervalMs);
-      poll();
-    });
-  }
+      options.onSpeechDetected?.();
+    },
+  );
+  const { status } = watch;
 
   return {
     canDetermineSilence: () => status.supported && !status.failed,
@@ -180,6 +155,6 @@ export function createLiveSpeechActivityMonitor(
       noiseFloor: activity.noiseFloor,
       threshold: activity.lastThreshold,
     }),
-    dispose: release,
+    dispose: watch.release,
   };
 }
