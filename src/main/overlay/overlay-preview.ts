@@ -1,9 +1,5 @@
 import { type BrowserWindow, screen } from "electron";
-import {
-  getOverlayPreviewBounds,
-  type Rectangle,
-  resolveOverlayPreviewSize,
-} from "../../shared/overlay/overlay-geometry.ts";
+import { getOverlayPreviewBounds, type Rectangle } from "../../shared/overlay/overlay-geometry.ts";
 import type {
   OverlayPaintAck,
   OverlayPayload,
@@ -92,21 +88,17 @@ function placeAbovePill(
 ): Rectangle {
   const geometry = getOverlayGeometry();
   const { workArea } = screen.getDisplayMatching(overlayBounds);
-  const place = {
+  return getOverlayPreviewBounds({
+    baseSize: geometry.livePreview,
+    presentationMode,
+    measuredContentHeight: recording.measuredContentHeight,
     workArea,
+    anchorCenterX: overlayBounds.x + overlayBounds.width / 2,
     anchorTop: overlayBounds.y + overlayBounds.height - geometry.compactTranscription.height,
     gap: Math.max(1, Math.round(geometry.scale)),
     edgePaddingX: OVERLAY_EDGE_PAD_X,
     edgePaddingY: OVERLAY_EDGE_PAD_Y,
-  };
-  const previewSize = resolveOverlayPreviewSize({
-    ...place,
-    baseSize: geometry.livePreview,
-    presentationMode,
-    measuredContentHeight: recording.measuredContentHeight,
   });
-  const anchorCenterX = overlayBounds.x + overlayBounds.width / 2;
-  return getOverlayPreviewBounds({ ...place, anchorCenterX, previewSize });
 }
 
 function applyBounds(window: BrowserWindow, bounds: Rectangle): void {

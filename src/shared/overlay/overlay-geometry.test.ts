@@ -5,7 +5,6 @@ import {
   getOverlayPreviewBounds,
   getOverlayPreviewWidthForMode,
   normalizeOverlaySize,
-  resolveOverlayPreviewSize,
 } from "./overlay-geometry.ts";
 
 const size = (width: number, height: number) => ({ width, height });
@@ -62,16 +61,17 @@ describe("the live preview", () => {
     ["full", 130.2, 1000, 131],
     ["full", 900, 1000, 520],
     ["full", 900, 300, 298],
-  ])("in %s mode with %d px of text above %d is %d high", (mode, text, anchorTop, height) => {
-    const fitted = resolveOverlayPreviewSize({
+  ] as const)("in %s mode with %d px of text above %d is %d high", (mode, text, anchorTop, height) => {
+    const bounds = getOverlayPreviewBounds({
       ...pads,
       baseSize: size(312, 57),
       presentationMode: mode,
       measuredContentHeight: text,
       workArea,
+      anchorCenterX: 900,
       anchorTop,
     });
-    expect(fitted).toEqual(size(312, height));
+    expect(bounds).toEqual({ x: 744, y: anchorTop - height - 1, ...size(312, height) });
   });
 
   it.each([
@@ -87,7 +87,9 @@ describe("the live preview", () => {
     ],
   ])("stays inside the work area %s", (_name, area, anchorCenterX, anchorTop, width, bounds) => {
     const place = { ...pads, workArea: area, anchorCenterX, anchorTop };
-    expect(getOverlayPreviewBounds({ ...place, previewSize: size(width, 57) })).toEqual(bounds);
+    const text = { presentationMode: "compact", measuredContentHeight: 0 } as const;
+    const baseSize = size(width, 57);
+    expect(getOverlayPreviewBounds({ ...place, ...text, baseSize })).toEqual(bounds);
   });
 });
 

@@ -175,107 +175,42 @@ function createCssProperties(
   };
 }
 
-const DEFAULT_PREVIEW_GAP = 2;
-const DEFAULT_PREVIEW_EDGE_PADDING = 8;
-
-/** The value as a number, or the fallback when it is zero or no number. */
-function numberOr(value: unknown, fallback: number): number {
-  return Number(value) || fallback;
-}
-
+/** The lower end wins when there is no room between the two. */
 function limit(value: number, min: number, max: number): number {
   return Math.max(min, Math.min(value, max));
 }
 
-function padding(value: number): number {
-  return Math.max(0, Math.round(value));
-}
-
-interface PreviewAreaInput {
-  workArea: Rectangle;
-  anchorTop: number;
-  gap?: number;
-  edgePaddingX?: number;
-  edgePaddingY?: number;
-}
-
-export interface OverlayPreviewSizeInput extends PreviewAreaInput {
+/**
+ * Above the pill and centred on it, inside the work area. A full preview grows with its text up to
+ * half the screen, never over the pill; a compact one keeps its height.
+ */
+export function getOverlayPreviewBounds(input: {
   baseSize: Size;
-  presentationMode: string;
-  measuredContentHeight?: number;
-}
-
-export interface OverlayPreviewBoundsInput extends PreviewAreaInput {
+  presentationMode: "compact" | "full";
+  measuredContentHeight: number;
+  workArea: Rectangle;
   anchorCenterX: number;
-  previewSize: Size;
-}
-
-/** A full preview grows with its text up to half the screen, never over the pill. */
-export function resolveOverlayPreviewSize({
-  baseSize,
-  presentationMode,
-  measuredContentHeight = 0,
-  workArea,
-  anchorTop,
-  gap = DEFAULT_PREVIEW_GAP,
-  edgePaddingX = DEFAULT_PREVIEW_EDGE_PADDING,
-  edgePaddingY = DEFAULT_PREVIEW_EDGE_PADDING,
-}: OverlayPreviewSizeInput): Size {
-  const requestedWidth = scaleDimension(
-    numberOr(baseSize.width, BASE_OVERLAY_GEOMETRY.livePreview.width),
-    1,
-  );
-  const compactHeight = scaleDimension(
-    numberOr(baseSize.height, BASE_OVERLAY_GEOMETRY.livePreview.height),
-    1,
-  );
-  const areaWidth = Math.max(1, Math.round(numberOr(workArea.width, requestedWidth)));
-  const width = Math.min(requestedWidth, Math.max(1, areaWidth - 2 * padding(edgePaddingX)));
-  if (presentationMode !== "full") return { width, height: compactHeight };
-
-  const areaHeight = Math.round(numberOr(workArea.height, compactHeight));
-  const roomAbovePill =
-    anchorTop - Math.round(numberOr(workArea.y, 0)) - padding(edgePaddingY) - padding(gap);
-  const height = Math.min(
-    Math.ceil(numberOr(measuredContentHeight, compactHeight)),
-    Math.floor(areaHeight / 2),
-    Math.floor(roomAbovePill),
-  );
-  return { width, height: Math.max(compactHeight, height) };
-}
-
-/** Above the pill, centred on it; only the width shrinks to fit the work area. */
-export function getOverlayPreviewBounds({
-  anchorCenterX,
-  anchorTop,
-  previewSize,
-  workArea,
-  gap = DEFAULT_PREVIEW_GAP,
-  edgePaddingX = DEFAULT_PREVIEW_EDGE_PADDING,
-  edgePaddingY = DEFAULT_PREVIEW_EDGE_PADDING,
-}: OverlayPreviewBoundsInput): Rectangle {
-  const requestedWidth = scaleDimension(
-    numberOr(previewSize.width, BASE_OVERLAY_GEOMETRY.livePreview.width),
-    1,
-  );
-  const height = scaleDimension(
-    numberOr(previewSize.height, BASE_OVERLAY_GEOMETRY.livePreview.height),
-    1,
-  );
-  const areaX = Math.round(numberOr(workArea.x, 0));
-  const areaY = Math.round(numberOr(workArea.y, 0));
-  const areaWidth = Math.max(1, Math.round(numberOr(workArea.width, requestedWidth)));
-  const areaHeight = Math.max(1, Math.round(numberOr(workArea.height, height)));
-  const padX = padding(edgePaddingX);
-  const padY = padding(edgePaddingY);
-  const width = Math.min(requestedWidth, Math.max(1, areaWidth - 2 * padX));
+  anchorTop: number;
+  gap: number;
+  edgePaddingX: number;
+  edgePaddingY: number;
+}): Rectangle {
+  const { baseSize, workArea: area, anchorTop, gap, edgePaddingX, edgePaddingY } = input;
+  const minX = area.x + edgePaddingX;
+  const minY = area.y + edgePaddingY;
+  const width = Math.min(baseSize.width, area.width - 2 * edgePaddingX);
+  let { height } = baseSize;
+  if (input.presentationMode === "full") {
+    const room = Math.min(Math.floor(area.height / 2), anchorTop - gap - minY);
+    height = limit(Math.ceil(input.measuredContentHeight), height, room);
+  }
   return {
-    x: limit(Math.round(anchorCenterX - width / 2), areaX + padX, areaX + areaWidth - width - padX),
-    y: limit(
-      Math.round(anchorTop - height - padding(gap)),
-      areaY + padY,
-      areaY + areaHeight - height - padY,
+    x: limit(
+      Math.round(input.anchorCenterX - width / 2),
+      minX,
+      area.x + area.width - width - edgePaddingX,
     ),
+    y: limit(anchorTop - height - gap, minY, area.y + area.height - height - edgePaddingY),
     width,
     height,
   };
