@@ -1,3 +1,4 @@
+import { errorMessage } from "../errors/error-message.ts";
 import { type AnalyserTap, findAnalyserObstacle, openAnalyserTap } from "./analyser-tap.ts";
 
 export interface LoudnessWatch {
@@ -32,7 +33,7 @@ export function watchLoudness(
       step();
     } catch (error) {
       status.failed = true;
-      status.failureReason = (error as Error)?.message || String(error);
+      status.failureReason = errorMessage(error);
       release();
     }
   }

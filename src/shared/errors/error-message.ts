@@ -1,4 +1,4 @@
-/** Whatever was thrown, as a text for the log. */
+/** Whatever was thrown, as a text. Chromium refuses an unplugged microphone with a name alone. */
 export function errorMessage(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
+  return (error instanceof Error && error.message) || String(error);
 }

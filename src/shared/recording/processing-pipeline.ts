@@ -4,6 +4,7 @@ import {
   shouldUseCloudCopilotPipeline,
   shouldUseCloudDictationPipeline,
 } from "../cloud/routing.ts";
+import { errorMessage } from "../errors/error-message.ts";
 import { appendTraceDetailTiming } from "../history/history-entry-payload.ts";
 import type { TraceDetail } from "../history/trace-detail.ts";
 import { isRecord } from "../ipc/value-limits.ts";
@@ -148,10 +149,6 @@ export function shouldRunCloudDictationRewrite({
   return mode === "dictation" && isLocalSttExecution !== true;
 }
 
-function messageOf(failure: unknown): string {
-  return (failure instanceof Error && failure.message) || String(failure);
-}
-
 function isLocalText({ mode, isLocalSttExecution }: ProcessingPipelineRequest): boolean {
   return mode !== "copilot" && isLocalSttExecution === true;
 }
@@ -203,7 +200,7 @@ async function cleanUp(
     } catch (failure) {
       console.warn(
         "Offline cleanup failed; using deterministic cleanup fallback.",
-        messageOf(failure),
+        errorMessage(failure),
       );
       result.cleanedText = applyRules(rawText);
       result.warningMessage = "Offline AI cleanup failed; used local formatting cleanup instead.";
@@ -290,7 +287,7 @@ async function runModelStep(
       adoptTranscript(transcript);
       result.finalText = transcript;
     }
-    result.warningMessage = messageOf(failure);
+    result.warningMessage = errorMessage(failure);
     result.status = "warning";
   } finally {
     const stage = `${request.mode}_${isOneCall ? "cloud_pipeline" : "llm"}`;
@@ -329,7 +326,7 @@ export async function runProcessingPipeline(
     appendTraceDetails(request.stageTimings, (Object(failure) as CloudFailure).traceDetails);
     if (request.throwOnError) throw failure;
     result.status = "error";
-    result.errorMessage = messageOf(failure);
+    result.errorMessage = errorMessage(failure);
   }
   if (request.signal?.aborted) {
     Object.assign(result, {

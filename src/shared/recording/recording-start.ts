@@ -4,6 +4,7 @@ import {
   shouldUseCloudCopilotPipeline,
   shouldUseCloudDictationPipeline,
 } from "../cloud/routing.ts";
+import { errorMessage } from "../errors/error-message.ts";
 import { appendTraceDetailTiming } from "../history/history-entry-payload.ts";
 import type { TraceDetail } from "../history/trace-detail.ts";
 import { LOCAL_DICTATION_MODEL_IDS } from "../settings/local-model-ids.ts";
@@ -27,7 +28,6 @@ import {
   abandonStart,
   enterRecording,
   enterStart,
-  messageOf,
   playStartCue,
   quietOthersAfter,
   showRecording,
@@ -181,7 +181,7 @@ function prepareCloudSession(recording: VoiceRecording): void {
   session.then(
     ({ traceDetails }) => appendTraceDetails(stageTimings, traceDetails),
     (failure) =>
-      console.warn("Cloud execution session creation failed in background:", messageOf(failure)),
+      console.warn("Cloud execution session creation failed in background:", errorMessage(failure)),
   );
 }
 

@@ -5,6 +5,7 @@ import {
 import { createLiveSpeechActivityMonitor } from "../audio/speech-activity.ts";
 import { kickOffAuthRefreshPreflight } from "../cloud/account-refresh.ts";
 import { shouldKickOffCloudAuthPreflight } from "../cloud/routing.ts";
+import { errorMessage } from "../errors/error-message.ts";
 import { appendTraceDetailTiming } from "../history/history-entry-payload.ts";
 import {
   createBatchCopilotScreenshotSnapshot,
@@ -88,7 +89,7 @@ export function quietOthersAfter(cue: Promise<void>): void {
   cue
     .then(duckOthers)
     .catch((failure) =>
-      console.debug("System audio ducking setup failed (non-critical):", messageOf(failure)),
+      console.debug("System audio ducking setup failed (non-critical):", errorMessage(failure)),
     );
 }
 
@@ -104,19 +105,13 @@ export function showRecording(): void {
   publishQuickRecordingOverlayState();
 }
 
-/** Chromium refuses an unplugged device with an empty message; the name is all it says. */
-export function messageOf(failure: unknown): string {
-  if (!(failure instanceof Error)) return String(failure);
-  return failure.message || failure.name;
-}
-
 export async function takeMicrophone(recording: VoiceRecording): Promise<MediaStream> {
   try {
     return await acquireQuickRecordingMediaStream(recording.stageTimings, {
       ...(recording.signal && { signal: recording.signal }),
     });
   } catch (failure) {
-    const message = messageOf(failure);
+    const message = errorMessage(failure);
     console.error("Microphone acquisition failed:", message);
     if (!hasLaterStart(recording)) clearMutableRecordingCaptureState();
     throw new VoiceSessionStartupError(`Microphone access failed: ${message}`, {
@@ -161,7 +156,7 @@ export function toStartFailure(
 ): VoiceSessionStartupError {
   if (recording.signal?.aborted) return createRecordingStartCanceledError();
   if (failure instanceof VoiceSessionStartupError) return failure;
-  return new VoiceSessionStartupError(`Recording failed to start: ${messageOf(failure)}`, {
+  return new VoiceSessionStartupError(`Recording failed to start: ${errorMessage(failure)}`, {
     code: "recorder_start_failed",
     title: "Recording failed",
     dedupeKey: "recording:start_failed",
@@ -193,7 +188,7 @@ function captureCopilotContext(recording: VoiceRecording): void {
       const seed = await prefetch.screenshotPromise;
       if (seed) showBadge(buildCopilotAppBadge(windowInfo, seed));
     })
-    .catch((failure) => console.warn("Copilot prefetch app badge failed:", messageOf(failure)));
+    .catch((failure) => console.warn("Copilot prefetch app badge failed:", errorMessage(failure)));
 }
 
 async function duckOthers(): Promise<void> {
