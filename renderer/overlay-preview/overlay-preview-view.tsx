@@ -33,10 +33,8 @@ function scrollToEnd(area: HTMLElement): void {
 function useReportedPaint({ generation, sequence }: OverlayPreviewViewState): void {
   useLayoutEffect(() => {
     // Never withdrawn: fast updates would otherwise keep the card from being revealed.
-    scheduleTwoFramePaintAck(
-      { generation, sequence },
-      { fallbackMs: null, report: (paint) => bridge().overlayPreviewReportPaint(paint) },
-    );
+    const report = () => bridge().overlayPreviewReportPaint({ generation, sequence });
+    scheduleTwoFramePaintAck(report, null);
   }, [generation, sequence]);
 }
 

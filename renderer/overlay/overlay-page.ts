@@ -92,11 +92,7 @@ export function createOverlayPage() {
 
   const waveform = createWaveformAnimator();
   const idleHint = createIdleHint((idleHintShown) => update({ idleHintShown }));
-  const startAck = createOverlayStartAckTracker({
-    schedule: (callback, delayMs) => setTimeout(callback, delayMs),
-    cancel: (timer) => clearTimeout(timer as number),
-    onTimeout: restoreIdleView,
-  });
+  const startAck = createOverlayStartAckTracker(restoreIdleView);
   const gestures = createOverlayGestures({
     getRoot: () => root,
     getView: () => state.view,
@@ -166,7 +162,7 @@ export function createOverlayPage() {
     }
     if (isIdle) lastIdleView = view;
     else idleHint.cancel();
-    if (startAck.observe(view.phase).ignore) return;
+    if (startAck.isOutdated(view.phase)) return;
 
     const signature = getSignature(view);
     if (signature !== receivedSignature) {
@@ -213,15 +209,13 @@ export function createOverlayPage() {
       }, HIDDEN_PAINT_DELAY_MS);
       return;
     }
-    scheduleTwoFramePaintAck(view, {
-      report: () => {
-        const signature = getSignature(view);
-        if (signature !== paintedSignature) {
-          paintedSignature = signature;
-          logDiagnostic("report-paint", { normalized: describeView(view) });
-        }
-        report();
-      },
+    scheduleTwoFramePaintAck(() => {
+      const signature = getSignature(view);
+      if (signature !== paintedSignature) {
+        paintedSignature = signature;
+        logDiagnostic("report-paint", { normalized: describeView(view) });
+      }
+      report();
     });
   }
 
@@ -252,7 +246,7 @@ export function createOverlayPage() {
       isTornDown = true;
       for (const stop of stops) stop();
       for (const timer of [holdTimer, revealTimer, flashTimer, hiddenPaintTimer]) timer.stop();
-      startAck.dispose();
+      startAck.stop();
       idleHint.cancel();
       waveform.stop();
     };

@@ -61,18 +61,21 @@ describe("the live preview", () => {
     ["full", 130.2, 1000, 131],
     ["full", 900, 1000, 520],
     ["full", 900, 300, 298],
-  ] as const)("in %s mode with %d px of text above %d is %d high", (mode, text, anchorTop, height) => {
-    const bounds = getOverlayPreviewBounds({
-      ...pads,
-      baseSize: size(312, 57),
-      presentationMode: mode,
-      measuredContentHeight: text,
-      workArea,
-      anchorCenterX: 900,
-      anchorTop,
-    });
-    expect(bounds).toEqual({ x: 744, y: anchorTop - height - 1, ...size(312, height) });
-  });
+  ] as const)(
+    "in %s mode with %d px of text above %d is %d high",
+    (mode, text, anchorTop, height) => {
+      const bounds = getOverlayPreviewBounds({
+        ...pads,
+        baseSize: size(312, 57),
+        presentationMode: mode,
+        measuredContentHeight: text,
+        workArea,
+        anchorCenterX: 900,
+        anchorTop,
+      });
+      expect(bounds).toEqual({ x: 744, y: anchorTop - height - 1, ...size(312, height) });
+    },
+  );
 
   it.each([
     ["at the right edge", workArea, 1811, 1000, 312, { x: 1604, y: 942, width: 312, height: 57 }],
