@@ -176,7 +176,7 @@ export function finishOverlayManualDrag(): boolean {
   return true;
 }
 
-export function snapAndSaveOverlayPosition({ save = true }: { save?: boolean } = {}): void {
+function snapAndSaveOverlayPosition({ save = true }: { save?: boolean } = {}): void {
   const window = getOverlayWindow();
   if (!window) return;
   const bounds = window.getBounds();

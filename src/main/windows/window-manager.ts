@@ -23,40 +23,21 @@ export function setEngineLifecycleHandlers(handlers: EngineLifecycleHandlers = {
 }
 
 export { refreshOverlayState } from "../overlay/overlay-emit.ts";
-export {
-  setOverlayIdleContextMenuHandler,
-  setOverlayIdleContextMenuOpen,
-  setOverlayIdleHoverState,
-} from "../overlay/overlay-idle-hover.ts";
 export { setOverlayImproveEnabled } from "../overlay/overlay-improve-toggle.ts";
 export {
   applyIndicatorState,
-  applyOverlayWaveformLevel,
   updateIndicatorStatusText,
 } from "../overlay/overlay-indicator.ts";
 export { markOverlayStatePainted } from "../overlay/overlay-paint-gates.ts";
 export { reportOverlayInteractionRegion } from "../overlay/overlay-pass-through.ts";
 export {
-  beginOverlayManualDrag,
-  finishOverlayManualDrag,
-  moveOverlayTo,
   positionOverlayWindow,
   reassertOverlayAfterWake,
-  resizeOverlaySize,
-  snapAndSaveOverlayPosition,
 } from "../overlay/overlay-placement.ts";
-export {
-  markOverlayPreviewStatePainted,
-  reportOverlayPreviewContentHeight,
-  setOverlayPreviewTemporaryMode,
-} from "../overlay/overlay-preview.ts";
+export { markOverlayPreviewStatePainted } from "../overlay/overlay-preview.ts";
 export { applyOverlayConfig, getOverlayConfig } from "../overlay/overlay-settings.ts";
 export { isOverlayIndicatorActive } from "../overlay/overlay-state.ts";
-export {
-  dismissOverlayToast,
-  setOverlayToastHover,
-  showOverlayToast,
-} from "../overlay/overlay-toasts.ts";
+export { showOverlayToast } from "../overlay/overlay-toasts.ts";
 export { createOverlayWindow } from "../overlay/overlay-window.ts";
 export { reassertOverlayIfActive } from "../overlay/overlay-window-level.ts";
 export {
@@ -68,11 +49,9 @@ export {
 export { createEngineWindow } from "./engine-window.ts";
 export {
   createMainWindow,
-  hideMainWindow,
   markAppQuitting,
   navigateMainWindowToSettings,
   showMainWindow,
-  toggleMainWindow,
 } from "./main-window.ts";
 export { setMainWindowOnboardingMode } from "./main-window-onboarding.ts";
 export {
@@ -88,11 +67,11 @@ export {
   showPanelWithData,
   updatePanelSessionContext,
 } from "./panel-sessions.ts";
-export { createPanelWindow, getPanelWindow } from "./panel-window.ts";
+export { getPanelWindow } from "./panel-window.ts";
 export {
   showStartupHotkeyLoadingToast,
   showStartupHotkeyReadyToast,
 } from "./startup-hotkey-toast.ts";
 export { recoverRendererWindowsAfterWake } from "./surface-recovery.ts";
-export { createTray, showTrayBalloon } from "./tray.ts";
+export { createTray } from "./tray.ts";
 export type { EngineLifecycleHandlers, SurfaceWindowMap } from "./window-state.ts";
