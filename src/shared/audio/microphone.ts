@@ -1,5 +1,6 @@
 import { appendTraceDetailTiming } from "../history/history-entry-payload.ts";
 import type { TraceDetail } from "../history/trace-detail.ts";
+import { trimmed } from "../trimmed.ts";
 import { recordingLifecycle, state } from "../voice/runtime-state.ts";
 
 export const MICROPHONE_ACQUISITION_TIMEOUT_MS = 10_000;
@@ -26,8 +27,7 @@ export function getQuickRecordingMicrophonePermissionMode(): "continuous" | "per
 }
 
 export function getQuickRecordingMicrophoneInputDeviceId(): string {
-  const deviceId: unknown = state.config?.app.microphone.inputDeviceId;
-  return typeof deviceId === "string" ? deviceId.trim() : "";
+  return trimmed(state.config?.app.microphone.inputDeviceId);
 }
 
 export function hasReusableAudioTrack(

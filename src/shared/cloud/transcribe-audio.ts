@@ -4,6 +4,7 @@ import type {
   Transcript,
   TranscriptionRouteOverride,
 } from "../recording/processing-pipeline.ts";
+import { trimmed } from "../trimmed.ts";
 import {
   appendAudioToFormData,
   hasRuntimeEntitlement,
@@ -11,8 +12,6 @@ import {
 } from "./batch-request.ts";
 import type { CloudAudioMetadata } from "./protocol.ts";
 import { getTranscriptionRoutingMode } from "./routing.ts";
-
-const text = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
 
 /** One upload that brings back nothing but the words. */
 export async function transcribeWithCloudflare(
@@ -41,15 +40,15 @@ export async function transcribeWithCloudflare(
   });
   const answer = isRecord(parsed) ? parsed : {};
   if (!response.ok) {
-    const message = text(answer.error) || text(answer.message);
+    const message = trimmed(answer.error) || trimmed(answer.message);
     throw Object.assign(new Error(message || `Cloud transcription failed (${response.status}).`), {
       status: response.status,
-      code: text(answer.code),
-      retryAt: text(answer.retryAt),
+      code: trimmed(answer.code),
+      retryAt: trimmed(answer.retryAt),
       traceDetails,
     });
   }
-  const transcript = isRecord(answer.transcript) ? text(answer.transcript.text) : "";
+  const transcript = isRecord(answer.transcript) ? trimmed(answer.transcript.text) : "";
   if (!transcript) {
     throw Object.assign(new Error("No text returned by cloud transcription."), { traceDetails });
   }

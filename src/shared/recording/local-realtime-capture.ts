@@ -11,6 +11,7 @@ import {
 import { appendTraceDetailTiming } from "../history/history-entry-payload.ts";
 import type { TraceDetail } from "../history/trace-detail.ts";
 import { bridge } from "../ipc/page-bridge.ts";
+import { trimmed } from "../trimmed.ts";
 import { setStatus } from "../voice/dictation-panel.ts";
 import { getOverlayMode } from "../voice/indicator-payloads.ts";
 import {
@@ -131,7 +132,7 @@ export function createLocalRealtimeCapture({
     if (!stageTimings.some(({ name }) => name === "local_first_partial_received")) {
       record("local_first_partial_received");
     }
-    const recognized = typeof partial === "string" ? partial.trim() : "";
+    const recognized = trimmed(partial);
     if (!recognized) return;
     text = recognized;
     publishPreview(recognized);

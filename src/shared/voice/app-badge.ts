@@ -1,5 +1,6 @@
 import type { ActiveWindowInfo } from "../native/active-window-info.ts";
 import type { OverlayAppBadge } from "../overlay/overlay-session.ts";
+import { trimmed } from "../trimmed.ts";
 import type { ScreenshotSeed } from "./copilot-context.ts";
 import { scoreSource, tokenize } from "./window-matching.ts";
 
@@ -15,8 +16,6 @@ export type DesktopSource = {
 
 type WindowInfo = Pick<ActiveWindowInfo, "title" | "processName" | "hwnd"> | null;
 type BadgeSeed = Pick<ScreenshotSeed, "name" | "appName" | "appIconDataUrl"> | null;
-
-const trimmed = (value: string | null | undefined): string => value?.trim() ?? "";
 
 /** What the pill shows of the application that a request is about. */
 export function buildCopilotAppBadge(window: WindowInfo, seed: BadgeSeed): OverlayAppBadge {

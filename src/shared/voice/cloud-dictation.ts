@@ -14,6 +14,7 @@ import type {
 } from "../cloud/protocol.ts";
 import type { TraceDetail } from "../history/trace-detail.ts";
 import { isRecord } from "../ipc/value-limits.ts";
+import { trimmed } from "../trimmed.ts";
 import { type LlmDiagnostics, withLlmDiagnostics } from "./llm-diagnostics.ts";
 
 const DEFAULT_CLOUD_LLM_REQUEST_TIMEOUT_MS = 180_000;
@@ -46,8 +47,6 @@ export interface DictationCloudResult {
 }
 
 type CloudAnswer = Partial<Omit<V2Result, "transcript">> & CloudErrorBody;
-
-const trimmed = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
 
 export function isDictationCloudPipelineEnabled(): boolean {
   return hasRuntimeEntitlement("cloudAccess");

@@ -5,6 +5,7 @@ import type {
   OverlayAppBadge,
   OverlayTransport,
 } from "../overlay/overlay-session.ts";
+import { trimmed } from "../trimmed.ts";
 
 const TRANSPORTS: readonly OverlayTransport[] = ["batch", "realtime", "request", "local-realtime"];
 
@@ -27,8 +28,6 @@ export interface IndicatorStatus {
 }
 
 type VoiceIndicatorState = IndicatorState & { text: string; overlay: IndicatorOverlayDetails };
-
-const trimmed = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
 
 export function getOverlayMode(task: unknown): "copilot" | "transcription" {
   return task === "copilot" || task === "copilotChat" ? "copilot" : "transcription";

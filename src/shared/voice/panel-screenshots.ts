@@ -1,9 +1,9 @@
+import { trimmed } from "../trimmed.ts";
 import type { ScreenshotSeed } from "./copilot-context.ts";
 
 /** A picture that the copilot panel starts with. */
 export type PanelScreenshot = ScreenshotSeed & { windowTitle: string; hwnd: string | null };
 
-const trimmed = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
 const asText = (value: unknown): string => (typeof value === "string" ? value : "");
 
 export function buildInitialScreenshotFromSeed(

@@ -1,5 +1,6 @@
 import { getTranscriptionRoutingMode } from "../cloud/routing.ts";
 import { isFiniteNumber, isRecord } from "../ipc/value-limits.ts";
+import { trimmed } from "../trimmed.ts";
 import { isReadyVoiceStartPlan, type VoiceStartPlan } from "../voice-capability/voice-start.ts";
 import { state } from "./runtime-state.ts";
 import { normalizeMutableVoiceSessionTask } from "./session-model.ts";
@@ -26,8 +27,6 @@ export interface CopilotAvailability {
   /** Empty when available. */
   reason: string;
 }
-
-const trimmed = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
 
 export function normalizeTriggerContext(value: unknown): TriggerContext | null {
   if (!isRecord(value)) return null;

@@ -1,6 +1,7 @@
 import { isRecord } from "../ipc/value-limits.ts";
 import type { ActiveWindowInfo } from "../native/active-window-info.ts";
 import type { SelectedTextCapture, SelectedTextStatus } from "../native/selected-text-capture.ts";
+import { trimmed } from "../trimmed.ts";
 
 const STATUSES: readonly SelectedTextStatus[] = [
   "ok",
@@ -30,7 +31,6 @@ export function createEmptySelectedTextCapture(
   };
 }
 
-const trimmed = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
 const wholeMs = (value: unknown): number =>
   typeof value === "number" && Number.isFinite(value) && value > 0 ? Math.round(value) : 0;
 

@@ -1,4 +1,5 @@
 import { isFiniteNumber, isRecord } from "../ipc/value-limits.ts";
+import { trimmed } from "../trimmed.ts";
 import {
   type RecordingTransport,
   type TriggerContext,
@@ -123,8 +124,6 @@ const PUBLISHED_TRANSPORTS: readonly unknown[] = ["local", "batch", "realtime", 
 
 const isPhase = (value: unknown): value is VoiceSessionPhase =>
   (VOICE_SESSION_PHASES as readonly unknown[]).includes(value);
-
-const trimmed = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
 
 export function isLegalVoiceSessionTransition(from: unknown, to: unknown): boolean {
   return isPhase(from) && isPhase(to) && LEGAL_MOVES[from].includes(to);

@@ -1,4 +1,5 @@
 import type { OverlayToastAction, OverlayToastDestination } from "../overlay/overlay-toast.ts";
+import { trimmed } from "../trimmed.ts";
 
 /** A voice start that failed before anything was captured. */
 export class VoiceSessionStartupError extends Error {
@@ -89,8 +90,7 @@ export function createRecordingStartCanceledError(): VoiceSessionStartupError {
 }
 
 function readField(error: unknown, field: "message" | "code"): string {
-  const value = (error as Record<string, unknown> | null | undefined)?.[field];
-  return typeof value === "string" ? value.trim() : "";
+  return trimmed((error as Record<string, unknown> | null | undefined)?.[field]);
 }
 
 /** What one toast says about any failed start. Microphone problems lead to the settings. */
