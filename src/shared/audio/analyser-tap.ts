@@ -1,5 +1,3 @@
-import { createSilentGraph } from "./silent-graph.ts";
-
 const ANALYSER_NOT_AVAILABLE = "Audio graph is not available.";
 
 /** Loudness of a live stream, heard by nobody: nothing is connected to the graph's output. */
@@ -30,7 +28,7 @@ let tapCount = 0;
 
 /** Each graph keeps a thread busy: all taps share one. */
 function takeGraph(): AudioContext {
-  sharedGraph ??= createSilentGraph();
+  sharedGraph ??= new AudioContext();
   tapCount += 1;
   return sharedGraph;
 }

@@ -1,5 +1,4 @@
 import { REALTIME_PCM_WORKLET_SOURCE, WORKLET_PROCESSOR_NAME } from "./pcm-worklet-source.ts";
-import { createSilentGraph } from "./silent-graph.ts";
 
 export const REALTIME_PCM_SAMPLE_RATE = 16000;
 export const REALTIME_PCM_CHANNEL_COUNT = 1;
@@ -112,7 +111,8 @@ async function takeGraph(sampleRate: number, timeoutMs: number): Promise<AudioCo
     void rested.resume().catch(() => {});
     return rested;
   }
-  const context = createSilentGraph({ sampleRate });
+  // With an output, though nobody hears it: without one the browser drops sound on a busy machine.
+  const context = new AudioContext({ sampleRate });
   await loadProcessor(context, timeoutMs);
   return context;
 }
