@@ -41,15 +41,11 @@ export interface LocalRealtimeCapture {
   publishPreview(text: string, options?: { final?: boolean }): void;
 }
 
-export function getLocalRealtimePcmChunkDurationMs(): number {
-  return LOCAL_REALTIME_CHUNK_DURATION_MS;
-}
-
 function readBacklogMs(value: unknown): number {
   return typeof value === "number" && Number.isFinite(value) ? Math.max(0, value) : 0;
 }
 
-export function getLocalAsrBacklogTooltip(queuedAudioMs: unknown): string {
+function getLocalAsrBacklogTooltip(queuedAudioMs: unknown): string {
   const backlogMs = readBacklogMs(queuedAudioMs);
   if (backlogMs <= UNREMARKABLE_BACKLOG_MS) return "";
   return `Finishing about ${Math.ceil(backlogMs / 1000)} seconds of queued audio`;
@@ -178,7 +174,7 @@ export function createLocalRealtimeCapture({
   async function openRecorder(): Promise<void> {
     const startedAtMs = Date.now();
     const creation = createRealtimePcmRecorder(state.mediaStream, {
-      chunkDurationMs: getLocalRealtimePcmChunkDurationMs(),
+      chunkDurationMs: LOCAL_REALTIME_CHUNK_DURATION_MS,
       onChunk: sendChunk,
     });
     try {

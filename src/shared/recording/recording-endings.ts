@@ -17,10 +17,8 @@ import {
   resetQuickRecordingOverlayOptions,
   stopOverlayWaveformLevelMonitor,
 } from "../voice/overlay-publication.ts";
-import {
-  clearActiveRecordingSessionState,
-  normalizeStopIntent,
-} from "../voice/recording-session.ts";
+import { normalizeStopIntent } from "../voice/recording-lifecycle.ts";
+import { clearActiveRecordingSessionState } from "../voice/recording-session.ts";
 import { createRequestId } from "../voice/request-id.ts";
 import { CANCEL_SOUND_SRC, recordingLifecycle, state } from "../voice/runtime-state.ts";
 import { cancelVoiceSession } from "../voice/session-store.ts";

@@ -79,7 +79,7 @@ interface LiveSpeech {
   failure: unknown;
 }
 
-export const NO_LIVE_SPEECH: LiveSpeech = { text: "", finalizationMs: null, failure: null };
+const NO_LIVE_SPEECH: LiveSpeech = { text: "", finalizationMs: null, failure: null };
 
 async function finishLocalSpeech({ localSpeech }: VoiceRecording): Promise<LiveSpeech> {
   if (!localSpeech) return NO_LIVE_SPEECH;
@@ -109,7 +109,7 @@ export function heardNobody({ speechMonitor }: VoiceRecording): boolean {
   return speechMonitor?.canDetermineSilence() === true && !speechMonitor.hasSpeech();
 }
 
-export function showProcessing(mode: VoiceSessionTask, text: string): void {
+function showProcessing(mode: VoiceSessionTask, text: string): void {
   setStatus(text, "processing");
   publishQuickProcessingOverlayState(getOverlayMode(mode), text);
 }

@@ -23,6 +23,7 @@ import {
   startOverlayAppBadgeCapture,
   stopOverlayWaveformLevelMonitor,
 } from "./overlay-publication.ts";
+import { normalizeStopIntent } from "./recording-lifecycle.ts";
 import {
   clearActiveRecordingSessionState,
   getActiveTask,
@@ -30,7 +31,6 @@ import {
   getQuickProcessingText,
   isCopilotTask,
   logLatchDiagnostic,
-  normalizeStopIntent,
   normalizeTriggerContext,
 } from "./recording-session.ts";
 import { recordingLifecycle, state } from "./runtime-state.ts";

@@ -4,18 +4,7 @@ import { trimmed } from "../trimmed.ts";
 import { isReadyVoiceStartPlan, type VoiceStartPlan } from "../voice-capability/voice-start.ts";
 import { state } from "./runtime-state.ts";
 import { normalizeMutableVoiceSessionTask } from "./session-model.ts";
-import type {
-  RecordingTransport,
-  StopIntent,
-  TriggerContext,
-  VoiceSessionTask,
-} from "./voice-types.ts";
-
-export { normalizeStopIntent } from "./recording-lifecycle.ts";
-
-export const STOP_INTENT_PROCESS = "process" satisfies StopIntent;
-export const STOP_INTENT_CANCEL = "cancel" satisfies StopIntent;
-export const STOP_INTENT_OPEN_CHAT = "open_chat" satisfies StopIntent;
+import type { RecordingTransport, TriggerContext, VoiceSessionTask } from "./voice-types.ts";
 
 const NO_CLOUD_REASON =
   "Copilot requires Cloud access. Switch Transcription to Cloud in Settings to use it.";

@@ -26,13 +26,6 @@ export const VOICE_SESSION_PHASES = Object.freeze([
 ] as const);
 export type VoiceSessionPhase = (typeof VOICE_SESSION_PHASES)[number];
 
-export const VOICE_SESSION_TRANSPORTS = Object.freeze([
-  "local-realtime",
-  "batch",
-  "realtime",
-  "request",
-] as const satisfies readonly RecordingTransport[]);
-
 /** How descriptors and published views name a transport: the local recorder is just "local". */
 export type PublishedTransport = "local" | Exclude<RecordingTransport, "local-realtime">;
 
