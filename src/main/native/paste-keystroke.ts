@@ -34,8 +34,11 @@ export function preparePaste(): void {
   }, PREPARE_DELAY_MS).unref();
 }
 
+const isRunning = ({ exitCode, signalCode }: ChildProcess): boolean =>
+  exitCode === null && signalCode === null;
+
 export function pressPaste(): Promise<void> {
-  const tool = prepared?.exitCode === null ? prepared : startTool();
+  const tool = prepared && isRunning(prepared) ? prepared : startTool();
   prepared = null;
   return new Promise((resolve, reject) => {
     const timer = setTimeout(() => {
