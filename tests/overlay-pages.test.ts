@@ -225,8 +225,11 @@ describe("the pill", () => {
     expect(calls).toContainEqual(["overlaySetSize", { width: 117, height: 42 }]);
     expect(calls).toContainEqual(["overlayResizeEnd", { width: 117, height: 42 }]);
 
-    const regions = await waitForCalls(window, "overlayReportInteractionRegion");
-    expect(regions.at(-1)).toEqual([{ x: 25, y: 18, width: 144, height: 28, capturing: false }]);
+    // On a busy machine the reports of the resize itself may come only now.
+    await vi.waitFor(async () => {
+      const regions = await waitForCalls(window, "overlayReportInteractionRegion");
+      expect(regions.at(-1)).toEqual([{ x: 25, y: 18, width: 144, height: 28, capturing: false }]);
+    }, 10_000);
   });
 });
 
