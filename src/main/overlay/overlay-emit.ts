@@ -1,4 +1,5 @@
 import type { OverlayPayload } from "../../shared/overlay/overlay-payload.ts";
+import { isOverlaySessionVisible } from "../../shared/overlay/overlay-session.ts";
 import { sendToSurface } from "../windows/window-state.ts";
 import { logOverlayEmit } from "./overlay-diagnostics.ts";
 import { syncOverlayDisplayLease } from "./overlay-display-lease.ts";
@@ -13,17 +14,14 @@ import { setOverlayMousePassthrough, syncOverlayMouseEvents } from "./overlay-pa
 import { syncOverlayWindowBounds } from "./overlay-placement.ts";
 import { syncOverlayPreviewWindow } from "./overlay-preview.ts";
 import { buildOverlayPayload, getOverlayWindow, overlayState } from "./overlay-state.ts";
-import {
-  buildHiddenOverlayResetPayload,
-  shouldOverlayWindowBeVisible,
-} from "./overlay-state-policy.ts";
+import { buildHiddenOverlayResetPayload } from "./overlay-state-policy.ts";
 
 /** Sends what the overlay is to show now, and has its window shown or hidden to match. */
 export function emitOverlayState(): void {
   if (!getOverlayWindow()) return;
   const payload = buildOverlayPayload();
   syncOverlayDisplayLease();
-  const active = shouldOverlayWindowBeVisible(payload);
+  const active = isOverlaySessionVisible(payload);
   syncOverlayIdleHoverTracker(payload);
   logOverlayEmit(payload, active);
   sendToSurface("copilot-panel", "indicator-state", payload);

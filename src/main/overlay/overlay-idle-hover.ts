@@ -46,7 +46,7 @@ export function syncOverlayIdleHoverTracker(payload: OverlayPayload): void {
 function updateOverlayIdleHoverFromPointer(): void {
   const window = getOverlayWindow();
   if (!window || !isIdleLineOnScreen()) return;
-  if (overlayState.manualDrag.isActive() || overlayState.idleMenuOpen) return;
+  if (overlayState.dragging || overlayState.idleMenuOpen) return;
   const currentlyHovered = overlayState.idleHovered;
   if (currentlyHovered && Date.now() < overlayState.hoverCollapsePausedUntilMs) return;
   const hitBox = getIdleOverlayHoverBounds({
@@ -85,8 +85,7 @@ export function setOverlayIdleContextMenuOpen(open: boolean): void {
 /** A right click on the open mini bar gets the application's menu instead of the page's. */
 export function attachOverlayIdleContextMenu(window: BrowserWindow): void {
   window.webContents.on("context-menu", (event, params) => {
-    const isEligible =
-      isIdleLineOnScreen() && overlayState.idleHovered && !overlayState.manualDrag.isActive();
+    const isEligible = isIdleLineOnScreen() && overlayState.idleHovered && !overlayState.dragging;
     if (!contextMenuHandler || !isEligible) return;
     event.preventDefault();
     setOverlayIdleContextMenuOpen(true);

@@ -42,8 +42,8 @@ const isUntouchable = (phase: OverlayPhase): boolean =>
 
 function shouldLetClicksThrough(phase: OverlayPhase): boolean {
   if (isUntouchable(phase)) return true;
-  const { interactionRegion: region, manualDrag, idleMenuOpen } = overlayState;
-  if (manualDrag.isActive() || idleMenuOpen || region?.capturing) return false;
+  const { interactionRegion: region, dragging, idleMenuOpen } = overlayState;
+  if (dragging || idleMenuOpen || region?.capturing) return false;
   const window = getOverlayWindow();
   if (!region || !window?.isVisible()) return false;
   const { x, y } = window.getBounds();

@@ -5,6 +5,7 @@ import {
   type Rectangle,
   type Size,
 } from "../../shared/overlay/overlay-geometry.ts";
+import { isOverlaySessionVisible } from "../../shared/overlay/overlay-session.ts";
 import { sendToSurface } from "../windows/window-state.ts";
 import {
   getOverlayPayloadSnapshot,
@@ -31,7 +32,6 @@ import {
   getOverlayWindow,
   overlayState,
 } from "./overlay-state.ts";
-import { shouldOverlayWindowBeVisible } from "./overlay-state-policy.ts";
 import { bringOverlayToFront } from "./overlay-window-level.ts";
 import {
   clampOverlayAnchorToWorkArea,
@@ -115,7 +115,7 @@ export function positionOverlayWindow(): void {
 }
 
 export function syncOverlayWindowBounds(): void {
-  if (!getOverlayWindow() || overlayState.manualDrag.isActive()) return;
+  if (!getOverlayWindow() || overlayState.dragging) return;
   const size = getCurrentOverlayTargetSize();
   const last = overlayState.lastSyncedTargetSize;
   if (last?.width !== size.width || last.height !== size.height) positionOverlayWindow();
@@ -126,7 +126,7 @@ export function startOverlayPositionTracker(): void {
     const followsCursor =
       overlayState.config.positionMode === "cursor-display" &&
       !overlayState.displayLease &&
-      !overlayState.manualDrag.isActive();
+      !overlayState.dragging;
     if (followsCursor && getOverlayWindow()?.isVisible()) positionOverlayWindow();
   }, OVERLAY_CURSOR_POSITION_INTERVAL_MS).unref();
 }
@@ -138,7 +138,7 @@ export function stopOverlayPositionTracker(): void {
 
 export function reassertOverlayAfterWake(): void {
   const payload = buildOverlayPayload();
-  const shouldBeVisible = shouldOverlayWindowBeVisible(payload);
+  const shouldBeVisible = isOverlaySessionVisible(payload);
   logOverlayDiagnostic("wake-reassert-check", {
     shouldBeVisible,
     payload: getOverlayPayloadSnapshot(payload),
@@ -165,12 +165,14 @@ export function moveOverlayTo(x: number, y: number): void {
 }
 
 export function beginOverlayManualDrag(): void {
-  overlayState.manualDrag.begin();
+  overlayState.dragging = true;
   setOverlayMousePassthrough(false);
 }
 
+/** Whether there was a drag to finish. */
 export function finishOverlayManualDrag(): boolean {
-  if (!overlayState.manualDrag.finish()) return false;
+  if (!overlayState.dragging) return false;
+  overlayState.dragging = false;
   snapAndSaveOverlayPosition();
   syncOverlayMouseEvents();
   return true;

@@ -1,4 +1,4 @@
-import type { OverlayConfig, OverlayPositionMode } from "../../shared/overlay/overlay-config.ts";
+import type { OverlayPositionMode } from "../../shared/overlay/overlay-config.ts";
 import type {
   OverlayHiddenPayload,
   OverlayIndicatorPayload,
@@ -7,7 +7,6 @@ import type {
 import {
   createHiddenOverlaySession,
   isOverlaySessionActive,
-  isOverlaySessionVisible,
   normalizeOverlaySession,
   type OverlayPhase,
   type OverlaySession,
@@ -66,23 +65,6 @@ export function buildOverlayPayload({
   return { ...(indicatorState as OverlaySession & OverlayIndicatorPayload), ...stamp };
 }
 
-export function shouldShowIdleQuickLine(input: {
-  overlayConfig: OverlayConfig;
-  overlayToastState: OverlayToast | null;
-  indicatorState: OverlaySession;
-}): boolean {
-  return (
-    input.overlayConfig.idleQuickLineEnabled &&
-    input.overlayConfig.idleQuickLineSnoozedUntilMs <= Date.now() &&
-    !input.overlayToastState &&
-    !isOverlaySessionActive(input.indicatorState)
-  );
-}
-
-export function shouldOverlayWindowBeVisible(payload: unknown): boolean {
-  return isOverlaySessionVisible(normalizeOverlaySession(payload));
-}
-
 /** Only a state that is being processed has a status that may be replaced. */
 export function buildIndicatorStatusTextUpdate(
   state: unknown,
@@ -110,23 +92,4 @@ export function getOverlayDisplayLeaseAction(input: {
   if (!hasLease) return followsCursor && sessionActive ? "acquire" : "none";
   const isNeeded = sessionActive || hasActiveToast || hasPendingToast;
   return followsCursor && isNeeded ? "retain" : "release";
-}
-
-export function createOverlayManualDragState() {
-  let active = false;
-  return {
-    begin() {
-      active = true;
-    },
-    /** Whether there was a drag to finish. */
-    finish() {
-      const wasActive = active;
-      active = false;
-      return wasActive;
-    },
-    isActive: () => active,
-    reset() {
-      active = false;
-    },
-  };
 }

@@ -37,7 +37,8 @@ export const overlayState = {
   hoverCollapsePausedUntilMs: 0,
   /** The display on which the current session stays. */
   displayLease: null as { displayId: number } | null,
-  manualDrag: policy.createOverlayManualDragState(),
+  /** The user holds the pill. */
+  dragging: false,
   /** Whether clicks fall through the overlay window; null before it was first told. */
   mousePassthrough: null as boolean | null,
   interactionRegion: null as Required<OverlayInteractionRegion> | null,
@@ -65,12 +66,11 @@ export function getCurrentOverlayTargetSize(geometry = getOverlayGeometry()): Si
 export const isOverlayIndicatorActive = (): boolean =>
   isOverlaySessionActive(overlayState.indicator);
 
+/** The idle mini bar fills the time in which there is nothing else to show. */
 export function shouldShowIdleQuickLine(): boolean {
-  return policy.shouldShowIdleQuickLine({
-    overlayConfig: overlayState.config,
-    overlayToastState: overlayState.toasts.active,
-    indicatorState: overlayState.indicator,
-  });
+  const { config, toasts } = overlayState;
+  const isWanted = config.idleQuickLineEnabled && config.idleQuickLineSnoozedUntilMs <= Date.now();
+  return isWanted && !toasts.active && !isOverlayIndicatorActive();
 }
 
 /** Takes a sequence number at every call, also when the payload is only looked at. */

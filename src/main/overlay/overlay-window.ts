@@ -65,7 +65,7 @@ function prepareCard(window: BrowserWindow): void {
 
 export function createOverlayWindow(): void {
   if (getLiveWindow("overlay")) return;
-  overlayState.manualDrag.reset();
+  overlayState.dragging = false;
   readSavedOverlayPosition();
   markHotkeyOverlayRendererNotReady();
   clearPendingGates();
@@ -111,7 +111,7 @@ function forgetOverlayWindow(): void {
   overlayState.mousePassthrough = null;
   overlayState.interactionRegion = null;
   overlayState.displayLease = null;
-  overlayState.manualDrag.reset();
+  overlayState.dragging = false;
   windowState.windows.overlay = null;
 }
 
@@ -121,7 +121,7 @@ function followOverlayPage(window: BrowserWindow): void {
     overlayState.presentation.beginRendererLoad("overlay");
     clearPendingGates();
     // A hung page that is reloaded in the middle of a drag never reports the end of it.
-    overlayState.manualDrag.reset();
+    overlayState.dragging = false;
     if (hideOverlayWindowNow()) {
       hideOverlayPreviewWindow();
       logOverlayDiagnostic("hidden-for-renderer-load", { window: getOverlayWindowSnapshot() });
@@ -143,7 +143,7 @@ function followOverlayPage(window: BrowserWindow): void {
     onProcessGone: () => {
       markHotkeyOverlayRendererNotReady();
       overlayState.interactionRegion = null;
-      overlayState.manualDrag.reset();
+      overlayState.dragging = false;
       clearPendingGates();
     },
   });
