@@ -31,7 +31,6 @@ const WATCH_PILL = `(() => {
   }).observe(root, { attributeFilter: ["data-phase"] });
 })()`;
 const WATCH_RECORDER = `(() => {
-  globalThis.sampled = Promise.withResolvers();
   const Node = AudioWorkletNode;
   globalThis.AudioWorkletNode = class extends Node {
     constructor(context, ...rest) {
@@ -42,17 +41,15 @@ const WATCH_RECORDER = `(() => {
         if (chunks.length === 0) {
           const durationMs = (data.audio.byteLength / 2 / context.sampleRate) * 1000;
           globalThis.heardChunks = chunks;
-          globalThis.sampled.resolve(Date.now() - durationMs);
+          globalThis.sampled?.resolve(Date.now() - durationMs);
         }
         chunks.push(new Uint8Array(data.audio.slice(0)));
       });
     }
   };
 })()`;
-const WAIT_FOR_SAMPLES = `globalThis.sampled.promise.then((atMs) => {
-  globalThis.sampled = Promise.withResolvers();
-  return atMs;
-})`;
+const FORGET_SAMPLES = "void (globalThis.sampled = Promise.withResolvers())";
+const WAIT_FOR_SAMPLES = "globalThis.sampled.promise";
 /** What the recorder heard last, whole. */
 export const READ_HEARD = `(async () => {
   const url = await new Promise((resolve) => {
@@ -108,6 +105,7 @@ interface Times {
 
 /** Holds the keys for so long after the first sample was heard. */
 export async function holdKeys(run: BenchRun, spokenMs: number) {
+  await run.tovrin.inPage("engine", FORGET_SAMPLES);
   const pressedAtMs = Date.now();
   await run.press();
   const sampledAtMs = await run.tovrin.inPage<number>("engine", WAIT_FOR_SAMPLES);
