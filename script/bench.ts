@@ -52,12 +52,13 @@ async function measure(run: BenchRun): Promise<Row[]> {
   for (const dropMs of dropsMs) rows.push(await compareThroughDrop(run, dropMs));
   rows.push(...(await compareWhileRecording(run, counts.stretches)));
   const { isReady } = await switchTransport(run, "batch");
+  // The browser holds the sound card for ten seconds after the last cue; this takes as long.
+  rows.push(...(await compareStarts(run.desktop.env, counts.starts)));
   rows.push(...(await compareAtRest(run, counts.stretches)));
   await holdMicrophone(run);
   await isReady;
   const batch = { transport: "batch", microphone: "held" } as const;
   rows.push(...(await compareDictations(run, batch, counts.dictations)));
-  rows.push(...(await compareStarts(run.desktop.env, counts.starts)));
   if (isQuick) return rows;
   const dictateOften = async () => {
     for (let i = 0; i < 200; i += 1) await dictateOnce(run);

@@ -8,7 +8,7 @@ import type { BenchRun } from "./dictations.ts";
 import { commandOf, findTree, measureMemoryMb, watchLoad } from "./process-tree.ts";
 import type { Row } from "./table.ts";
 
-const SETTLE_MS = 3000;
+const SETTLE_MS = 4000;
 const STRETCH_MS = 1000;
 const BARE = "the bare shell, one empty page";
 const BARE_READY = "bare shell ready";
