@@ -13,6 +13,8 @@ const PICTURES = join(import.meta.dirname, "../test-results/windows");
 const SCREEN = { x: 0, y: 0, width: 1920, height: 1080 };
 const SECOND_SCREEN = { x: 1920, y: 0, width: 1280, height: 800 };
 const SPOKEN_MS = 1500;
+/** A press sooner after a release would be the second tap that keeps a recording going by itself. */
+const NEXT_PRESS_MS = 400;
 /** Borrowed keys go back at once; the rest is for machines that do much else. */
 const KEYS_RETURNED_MS = 5000;
 
@@ -75,6 +77,7 @@ async function startRecording(): Promise<void> {
         document.querySelector(".overlay-root")?.dataset.phase)`,
     ),
   );
+  await delay(NEXT_PRESS_MS);
   await run.press();
   await seePill("recording");
 }
@@ -227,6 +230,7 @@ describe("the overlay's window", () => {
     await startRecording();
     await crash("overlay");
     await seePill("recording");
+    await delay(SPOKEN_MS);
 
     const isGone = expectLine("[overlay] process gone");
     const isBack = crash("overlay");
