@@ -4,7 +4,7 @@ import { IPC_CONTRACT } from "../../shared/ipc/contract.ts";
 import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
 import { createControllerState } from "../app/controller-state.ts";
 import { createLiveSettings } from "../settings/live-settings.ts";
-import { createHandlerContext } from "../startup/handler-context.ts";
+import { createHandlerContext } from "../startup/create-handler-context.ts";
 import { setupIpcHandlers } from "./handlers.ts";
 
 const installed = vi.hoisted(() => new Map<string, (...args: unknown[]) => unknown>());

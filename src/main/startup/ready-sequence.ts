@@ -22,8 +22,8 @@ import { createPowerEvents } from "../settings/power-events.ts";
 import { createEngineAnalyticsObserver } from "../telemetry/engine-observer.ts";
 import { getAnalyticsPersonProperties, startAnalytics } from "../telemetry/start-analytics.ts";
 import * as windows from "../windows/window-manager.ts";
+import { createHandlerContext } from "./create-handler-context.ts";
 import { isSmokeRun } from "./development-folders.ts";
-import { createHandlerContext } from "./handler-context.ts";
 import { logStartup } from "./startup-log.ts";
 import { createStartupTasks } from "./startup-tasks.ts";
 
