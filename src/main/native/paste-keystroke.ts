@@ -1,7 +1,10 @@
 import { type ChildProcess, spawn, spawnSync } from "node:child_process";
+import { setTimeout as delay } from "node:timers/promises";
 
 const TIMEOUT_MS = 1000;
 const PREPARE_DELAY_MS = 50;
+/** How long the other program takes, once the keys are pressed, to fetch the text and draw it. */
+const PASTE_LANDING_MS = 25;
 
 /** Once found, the tool is there: the probe costs a process start on the way of every text. */
 let isToolFound = false;
@@ -37,7 +40,13 @@ export function preparePaste(): void {
 const isRunning = ({ exitCode, signalCode }: ChildProcess): boolean =>
   exitCode === null && signalCode === null;
 
-export function pressPaste(): Promise<void> {
+/** Answers when the text has landed: all that follows would take the processor from it. */
+export async function pressPaste(): Promise<void> {
+  await pressKeys();
+  await delay(PASTE_LANDING_MS);
+}
+
+function pressKeys(): Promise<void> {
   const tool = prepared && isRunning(prepared) ? prepared : startTool();
   prepared = null;
   return new Promise((resolve, reject) => {
