@@ -40,7 +40,9 @@ function MicrophoneButton() {
       <Icon
         className={clsx(
           "size-8",
-          isListening && "fill-current motion-safe:animate-pulse",
+          // In steps: a smooth pulse would have the window drawn 60 times a second all along.
+          isListening &&
+            "fill-current motion-safe:animate-pulse motion-safe:[animation-timing-function:steps(8)]",
           micDisabled && "motion-safe:animate-spin",
         )}
       />
