@@ -20,6 +20,7 @@ import { formatTable, type Row } from "../dev/bench/table.ts";
 
 const TEN_MINUTES_MS = 600_000;
 const LONG_TEXT_TIMEOUT_MS = 60_000;
+const SOUND_CARD_HELD_MS = 7000;
 /** As long as the longest lost connection, so that no stretch of sound is like another. */
 const SPOKEN_TEXT = `Early in the morning the baker opens his shop and puts the bread in the window.
   A tall woman with a red umbrella buys two rolls and asks about the weather on the coast.
@@ -52,8 +53,10 @@ async function measure(run: BenchRun): Promise<Row[]> {
   for (const dropMs of dropsMs) rows.push(await compareThroughDrop(run, dropMs));
   rows.push(...(await compareWhileRecording(run, counts.stretches)));
   const { isReady } = await switchTransport(run, "batch");
-  // The browser holds the sound card for ten seconds after the last cue; this takes as long.
+  // The browser holds the sound card for ten seconds after the last cue; settling takes the rest.
+  const isCardFree = delay(SOUND_CARD_HELD_MS);
   rows.push(...(await compareStarts(run.desktop.env, counts.starts)));
+  await isCardFree;
   rows.push(...(await compareAtRest(run, counts.stretches)));
   await holdMicrophone(run);
   await isReady;
