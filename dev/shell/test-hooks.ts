@@ -12,6 +12,8 @@ import { Tray } from "./tray.ts";
 
 const DRAG_STEPS = 10;
 const DRAG_STEP_MS = 20;
+const MAX_LOOKS = 20;
+const LOOK_EVERY_MS = 50;
 
 function windowOf(id: number): BrowserWindow {
   const window = BrowserWindow.fromId(id);
@@ -19,10 +21,21 @@ function windowOf(id: number): BrowserWindow {
   return window;
 }
 
+/** Nobody hits what still moves: a window that has just got its content may yet be growing. */
 async function centreOf(window: BrowserWindow, selector: string): Promise<Electron.Point> {
-  const centre = await window.webContents.executeJavaScript(`(() => {
-    const box = document.querySelector(${JSON.stringify(selector)})?.getBoundingClientRect();
-    return box && { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+  const centre = await window.webContents.executeJavaScript(`(async () => {
+    let last;
+    for (let look = 0; look < ${MAX_LOOKS}; look += 1) {
+      const target = document.querySelector(${JSON.stringify(selector)});
+      if (!target) return;
+      const box = target.getBoundingClientRect();
+      const now = { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+      const isReachable = target.contains(document.elementFromPoint(now.x, now.y));
+      if (isReachable && now.x === last?.x && now.y === last?.y) return now;
+      last = now;
+      await new Promise((resolve) => setTimeout(resolve, ${LOOK_EVERY_MS}));
+    }
+    return last;
   })()`);
   if (!centre) throw new Error(`Nothing in the page matches ${selector}.`);
   return centre as Electron.Point;
