@@ -39,6 +39,8 @@ const counts = isQuick
 const dropsMs = isQuick ? [1000] : [1000, 5000, 30_000];
 
 async function dictateForLong(run: BenchRun): Promise<void> {
+  // Recognising ten minutes of speech would take the stand-in service minutes of its own.
+  run.cloud.script.answerNext({ transcript: "Ten minutes of speech." });
   await run.desktop.clearText();
   await holdKeys(run, TEN_MINUTES_MS);
   await run.waitForText(LONG_TEXT_TIMEOUT_MS);
