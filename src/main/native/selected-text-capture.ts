@@ -1,8 +1,9 @@
 import { clipboard } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
-import type {
-  SelectedTextCaptureOptions,
-  SelectedTextReading,
+import {
+  createSelectedTextCaptureResult,
+  type SelectedTextCaptureOptions,
+  type SelectedTextReading,
 } from "../../shared/native/selected-text-capture.ts";
 import { restoreClipboard, takeClipboardSnapshot } from "./clipboard-snapshot.ts";
 import { execNativeContextReaderJson } from "./native-context-reader.ts";
@@ -24,23 +25,6 @@ export async function captureSelectedTextForCopilot(
   const startedAtMs = Date.now();
   const reading = await readSelection(options.allowClipboardFallback !== false);
   return { ...reading, elapsedMs: Math.max(0, Date.now() - startedAtMs) };
-}
-
-export function createSelectedTextCaptureResult(
-  overrides: Partial<SelectedTextReading> = {},
-): SelectedTextReading {
-  return {
-    status: "error",
-    available: false,
-    text: "",
-    truncated: false,
-    method: "none",
-    clipboardChanged: false,
-    clipboardRestored: true,
-    error: null,
-    elapsedMs: 0,
-    ...overrides,
-  };
 }
 
 async function readSelection(allowClipboard: boolean): Promise<SelectedTextReading> {

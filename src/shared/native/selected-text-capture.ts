@@ -26,3 +26,21 @@ export type SelectedTextCaptureOptions = {
   allowClipboardFallback?: boolean;
   targetHwnd?: string;
 };
+
+/** Nothing read, unless the overrides say otherwise. */
+export function createSelectedTextCaptureResult(
+  overrides: Partial<SelectedTextReading> = {},
+): SelectedTextReading {
+  return {
+    status: "error",
+    available: false,
+    text: "",
+    truncated: false,
+    method: "none",
+    clipboardChanged: false,
+    clipboardRestored: true,
+    error: null,
+    elapsedMs: 0,
+    ...overrides,
+  };
+}

@@ -1,20 +1,7 @@
+import type { overlayActionTypes, overlayInputHealthEvents } from "../ipc/validators.ts";
 import type { OverlayToastAction } from "./overlay-toast.ts";
 
-export const OVERLAY_ACTION_TYPES = Object.freeze([
-  "start_transcription",
-  "stop",
-  "cancel",
-  "toggle_improve",
-  "toggle_screenshot",
-  "open_chat",
-  "switch_mode",
-  "toast_hover",
-  "toast_click",
-  "toast_copy_details",
-  "toast_dismiss",
-  "idle_hover",
-] as const);
-export type OverlayActionType = (typeof OVERLAY_ACTION_TYPES)[number];
+export type OverlayActionType = (typeof overlayActionTypes)[number];
 
 /** What the user did on the overlay or the copilot panel. */
 export interface OverlayAction {
@@ -41,13 +28,7 @@ export interface OverlayActionResult {
 
 /** How the pill's pointer handling recovered or ended; for the log only. */
 export interface OverlayInputHealth {
-  event:
-    | "action-missing-down-recovered"
-    | "duplicate-action-suppressed"
-    | "drag-completed"
-    | "drag-missing-down-recovered"
-    | "resize-completed"
-    | "resize-missing-down-recovered";
+  event: (typeof overlayInputHealthEvents)[number];
   action?: string;
   mode?: string;
   reason?: string;

@@ -1,6 +1,10 @@
 import { isRecord } from "../ipc/value-limits.ts";
 import type { ActiveWindowInfo } from "../native/active-window-info.ts";
-import type { SelectedTextCapture, SelectedTextStatus } from "../native/selected-text-capture.ts";
+import {
+  createSelectedTextCaptureResult,
+  type SelectedTextCapture,
+  type SelectedTextStatus,
+} from "../native/selected-text-capture.ts";
 import { trimmed } from "../trimmed.ts";
 
 const STATUSES: readonly SelectedTextStatus[] = [
@@ -15,15 +19,7 @@ export function createEmptySelectedTextCapture(
   overrides: Partial<SelectedTextCapture> = {},
 ): SelectedTextCapture {
   return {
-    status: "error",
-    available: false,
-    text: "",
-    truncated: false,
-    method: "none",
-    clipboardChanged: false,
-    clipboardRestored: true,
-    error: null,
-    elapsedMs: 0,
+    ...createSelectedTextCaptureResult(),
     sourceIdentity: "",
     windowInfo: null,
     capturedAtMs: 0,
