@@ -11,6 +11,7 @@ const TOAST_DURATION_MS = 4000;
 let preflight: Promise<boolean> | null = null;
 let lastPreflightAtMs = Number.NEGATIVE_INFINITY;
 let lastAccountRefreshAtMs = Number.NEGATIVE_INFINITY;
+let isRefreshingAccount = false;
 
 function isTokenNearExpiry(): boolean {
   const { isAuthenticated, entitlements, tokenExpiresAt } = runtimeState.authState;
@@ -100,11 +101,18 @@ export function maybeShowAccountLimitToast(
   return true;
 }
 
-/** Shows what the last request used up, without asking after each one. */
-export function refreshAccountAfterCloudSuccess(): void {
-  if (Date.now() - lastAccountRefreshAtMs < ACCOUNT_REFRESH_INTERVAL_MS) return;
+/** Shows what the last request used up, without asking after each one. Never fails. */
+export async function refreshAccountAfterCloudSuccess(): Promise<void> {
+  const isDue = Date.now() - lastAccountRefreshAtMs >= ACCOUNT_REFRESH_INTERVAL_MS;
+  if (!isDue || isRefreshingAccount || !runtimeState.authState.isAuthenticated) return;
   lastAccountRefreshAtMs = Date.now();
-  bridge()
-    .accountGet()
-    .catch(() => {});
+  isRefreshingAccount = true;
+  try {
+    const answer = await bridge().accountGet();
+    if (answer.success && answer.authState) setRuntimeField("authState", answer.authState);
+  } catch {
+    // The next success asks again.
+  } finally {
+    isRefreshingAccount = false;
+  }
 }
