@@ -9,6 +9,8 @@ import { commandOf, findTree, measureMemoryMb, watchLoad } from "./process-tree.
 import type { Row } from "./table.ts";
 
 const SETTLE_MS = 4000;
+/** By then the browser has collected the garbage of what went before. */
+const MEMORY_SETTLE_MS = 30_000;
 const STRETCH_MS = 1000;
 const BARE = "the bare shell, one empty page";
 const BARE_READY = "bare shell ready";
@@ -74,12 +76,35 @@ async function sample<Value>(count: number, read: () => Value): Promise<Value[]>
   return values;
 }
 
+/** The process that draws a page: the one that works when the page is kept busy. */
+async function findPageProcess(
+  app: ShellRun,
+  runInPage: (code: string) => Promise<unknown>,
+): Promise<number> {
+  const pages = findTree(pidOf(app)).filter((pid) => commandOf(pid).includes("--type=renderer"));
+  const watches = pages.map((pid) => ({ pid, read: watchLoad(() => [pid]) }));
+  await runInPage("for (const end = performance.now() + 400; performance.now() < end; );");
+  const loads = watches.map(({ pid, read }) => ({ pid, ...read() }));
+  return loads.reduce((busiest, next) => (next.percent > busiest.percent ? next : busiest)).pid;
+}
+
+const findOverlayProcess = ({ tovrin }: BenchRun) =>
+  findPageProcess(tovrin, (code) => tovrin.inPage("overlay", code));
+
 export async function compareAtRest(run: BenchRun, count: number): Promise<Row[]> {
   const bareApp = createBareApp();
   const bare = bareApp.start();
   await bare.waitForLine(BARE_READY);
+  const [emptyPage] = await bare.shell.windows();
+  const pages = [
+    await findOverlayProcess(run),
+    await findPageProcess(bare, (code) => bare.shell.evaluate(emptyPage?.id ?? 0, code)),
+  ];
   await delay(SETTLE_MS);
-  const watches = [run.tovrin, bare].map((app) => watchLoad(() => findTree(pidOf(app))));
+  const watches = [
+    ...[run.tovrin, bare].map((app) => watchLoad(() => findTree(pidOf(app)))),
+    ...pages.map((pid) => watchLoad(() => [pid])),
+  ];
   const loads = await sample(count, () => watches.map((read) => read()));
   const pick = (index: number, name: "percent" | "turnsPerSecond") =>
     loads.map((load) => load[index]?.[name] ?? Number.NaN);
@@ -98,6 +123,13 @@ export async function compareAtRest(run: BenchRun, count: number): Promise<Row[]
       againstValues: pick(1, "percent"),
     },
     {
+      what: "At rest: processor for the overlay's page",
+      unit: "%",
+      values: pick(2, "percent"),
+      against: "the empty page",
+      againstValues: pick(3, "percent"),
+    },
+    {
       what: "At rest: wake-ups",
       unit: "/s",
       values: pick(0, "turnsPerSecond"),
@@ -108,20 +140,8 @@ export async function compareAtRest(run: BenchRun, count: number): Promise<Row[]
   ];
 }
 
-/** The process that draws a page: the one that works when the page is kept busy. */
-async function findPageProcess(run: BenchRun, surface: "overlay"): Promise<number> {
-  const pages = findTree(pidOf(run.tovrin)).filter((pid) =>
-    commandOf(pid).includes("--type=renderer"),
-  );
-  const watches = pages.map((pid) => ({ pid, read: watchLoad(() => [pid]) }));
-  const work = "for (const end = performance.now() + 400; performance.now() < end; );";
-  await run.tovrin.inPage(surface, work);
-  const loads = watches.map(({ pid, read }) => ({ pid, ...read() }));
-  return loads.reduce((busiest, next) => (next.percent > busiest.percent ? next : busiest)).pid;
-}
-
 export async function compareWhileRecording(run: BenchRun, count: number): Promise<Row[]> {
-  const overlay = await findPageProcess(run, "overlay");
+  const overlay = await findOverlayProcess(run);
   await run.desktop.clearText();
   await run.press();
   await delay(SETTLE_MS / 2);
@@ -149,10 +169,10 @@ export async function compareMemory(
   run: BenchRun,
   work: () => Promise<unknown>,
 ): Promise<Row> {
-  await delay(SETTLE_MS);
+  await delay(MEMORY_SETTLE_MS);
   const before = readMemory(run);
   await work();
-  await delay(SETTLE_MS);
+  await delay(MEMORY_SETTLE_MS);
   const values = [readMemory(run)];
   const target = "+5 %";
   return { what, unit: "MB", values, target, against: "before", againstValues: [before] };

@@ -17,17 +17,40 @@ export interface WorldLink {
  * promises cross as references.
  */
 export function createWorldLink(node: EventTarget, here: string, there: string): WorldLink {
-  const offered = new Map<number, Callable>();
+  const arrived = new Map<number, EventTarget>();
   const promised = new Map<number, PromiseWithResolvers<unknown>>();
   let lastId = 0;
 
   const emit = (subject: string, detail: unknown): void => {
     node.dispatchEvent(new CustomEvent(`${there}:${subject}`, { detail }));
   };
-  const receive = (subject: string, listener: (detail: never) => void, once = false): void => {
+  const receive = (subject: string, listener: (detail: never) => void): void => {
     const onEvent = (event: Event) => listener((event as CustomEvent).detail as never);
-    node.addEventListener(`${here}:${subject}`, onEvent, { once });
+    node.addEventListener(`${here}:${subject}`, onEvent);
   };
+
+  // A function crosses as a node that carries calls to it. Both worlds and the node share one
+  // garbage collection, which so sees when nobody holds the function any more.
+  const offer = (id: number, callee: Callable): void => {
+    const carrier = document.createElement("i");
+    carrier.addEventListener("call", (event) => {
+      const { detail } = event as CustomEvent<{ callId: number; args: Crossing } | null>;
+      if (!detail) return;
+      let answer: unknown;
+      try {
+        answer = { result: pack(callee(...(unpack(detail.args) as unknown[]))) };
+      } catch (error) {
+        answer = { error };
+      }
+      carrier.dispatchEvent(new CustomEvent(`answer-${detail.callId}`, { detail: answer }));
+    });
+    const news = new MouseEvent(`${there}:offer`, { relatedTarget: carrier, detail: id });
+    node.dispatchEvent(news);
+  };
+  node.addEventListener(`${here}:offer`, (event) => {
+    const { detail, relatedTarget } = event as MouseEvent;
+    if (relatedTarget) arrived.set(detail, relatedTarget);
+  });
 
   const pack = (root: unknown): Crossing => {
     const references: Reference[] = [];
@@ -44,7 +67,7 @@ export function createWorldLink(node: EventTarget, here: string, there: string):
     };
     const walk = (value: unknown): unknown => {
       if (typeof value === "function") {
-        offered.set(refer("function"), value as Callable);
+        offer(refer("function"), value as Callable);
         return undefined;
       }
       if (value instanceof Promise) {
@@ -65,7 +88,11 @@ export function createWorldLink(node: EventTarget, here: string, there: string):
   };
 
   const revive = ({ kind, id }: Reference): unknown => {
-    if (kind === "function") return (...args: unknown[]) => call(id, args);
+    if (kind === "function") {
+      const carrier = arrived.get(id);
+      arrived.delete(id);
+      return (...args: unknown[]) => call(carrier, args);
+    }
     const promise = Promise.withResolvers<unknown>();
     promised.set(id, promise);
     return promise.promise;
@@ -89,27 +116,17 @@ export function createWorldLink(node: EventTarget, here: string, there: string):
     return root;
   };
 
-  const call = (id: number, args: unknown[]): unknown => {
+  const call = (carrier: EventTarget | undefined, args: unknown[]): unknown => {
     const callId = ++lastId;
     let answer: { result?: Crossing; error?: unknown } | null = null;
-    receive(`answer-${callId}`, (detail) => (answer = detail), true);
-    emit("call", { id, callId, args: pack(args) });
+    const onAnswer = (event: Event) => (answer = (event as CustomEvent).detail);
+    carrier?.addEventListener(`answer-${callId}`, onAnswer, { once: true });
+    carrier?.dispatchEvent(new CustomEvent("call", { detail: { callId, args: pack(args) } }));
     const { result, error } = (answer ?? {}) as { result?: Crossing; error?: unknown };
     if (error !== undefined) throw error;
     return unpack(result ?? null);
   };
 
-  receive("call", (detail: { id: number; callId: number; args: Crossing } | null) => {
-    if (!detail) return;
-    const { id, callId, args } = detail;
-    let answer: unknown;
-    try {
-      answer = { result: pack(offered.get(id)?.(...(unpack(args) as unknown[]))) };
-    } catch (error) {
-      answer = { error };
-    }
-    emit(`answer-${callId}`, answer);
-  });
   receive("settled", (detail: { id: number; result?: Crossing; error?: unknown }) => {
     const promise = promised.get(detail.id);
     promised.delete(detail.id);

@@ -370,6 +370,7 @@ async function startEngine(seed: number) {
     const { phase } = recordingLifecycle;
     if (phase !== "idle") faults.push(`still ${phase} long after a stop`);
     await answerEverything();
+    if (machine.openPorts() > 0) faults.push("the memory of a recording is never freed");
     if (machine.runningGraphs() > 0) faults.push("an audio graph is left running");
     if (service.openSockets() > 0) faults.push("a socket is left open");
     if (encoders.size > 0) faults.push("an encoder is left running");

@@ -78,6 +78,7 @@ export function createScriptedMachine({ answer, fails, random }: Fate) {
   class Worklet extends Node {
     readonly graph: Graph;
     isStopped = false;
+    isPortOpen = true;
     port = {
       onmessage: (_: { data: object }) => {},
       postMessage: () => {
@@ -89,6 +90,9 @@ export function createScriptedMachine({ answer, fails, random }: Fate) {
           this.speak(random(2000));
           this.port.onmessage({ data: { type: "flushed" } });
         });
+      },
+      close: () => {
+        this.isPortOpen = false;
       },
     };
     constructor(graph: Graph) {
@@ -156,6 +160,7 @@ export function createScriptedMachine({ answer, fails, random }: Fate) {
     },
     sounds,
     liveMicrophones: () => tracks.filter(({ readyState }) => readyState === "live").length,
+    openPorts: () => worklets.filter(({ isPortOpen }) => isPortOpen).length,
     runningGraphs: () => graphs.filter(({ state }) => state === "running").length,
     capturing: () =>
       worklets.filter(({ graph, isStopped }) => !isStopped && graph.state !== "closed").length +

@@ -45,7 +45,7 @@ export function createWaveformAnimator() {
   let timer: ReturnType<typeof setInterval> | null = null;
 
   function redraw(): void {
-    const context = canvas?.getContext("2d");
+    const context = canvas?.getContext("2d", { desynchronized: true });
     if (!canvas || !context) return;
     const width = Math.round(canvas.clientWidth * devicePixelRatio);
     const height = Math.round(canvas.clientHeight * devicePixelRatio);

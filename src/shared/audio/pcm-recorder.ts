@@ -174,6 +174,8 @@ export async function createRealtimePcmRecorder(
     flushed.resolve();
     // Until it is told to stop, it goes on running in a graph that is kept.
     processor.port.postMessage({ type: "stop" });
+    // An open port would keep all of this recording in memory.
+    processor.port.close();
     for (const node of [...sources, processor, sink]) node.disconnect();
     await giveGraphBack(context);
   }
