@@ -82,14 +82,29 @@ function startFfmpeg(sampleRateHz: number): ChildProcessWithoutNullStreams {
   });
 }
 
+/** Whether a file ends with the page that its encoder marked as the last. */
+function isWholeOggFile(file: Buffer): boolean {
+  const page = file.subarray(file.lastIndexOf("OggS"));
+  const isLast = ((page[5] ?? 0) & 4) !== 0;
+  const pieceSizes = page.subarray(27, 27 + (page[26] ?? 0));
+  const size = pieceSizes.reduce((sum, piece) => sum + piece, 27 + pieceSizes.length);
+  return isLast && page.length === size;
+}
+
 /** The whole file, or null when FFmpeg failed or was stopped. */
 function collectOutput(process: ChildProcessWithoutNullStreams): Promise<Uint8Array | null> {
   const chunks: Buffer[] = [];
-  process.stdout.on("data", (chunk: Buffer) => chunks.push(chunk));
   process.stderr.resume();
   // Writing to an encoder that has just died fails; its end is what counts.
   process.stdin.on("error", () => {});
   return new Promise((resolve) => {
+    process.stdout.on("data", (chunk: Buffer) => {
+      chunks.push(chunk);
+      if (!process.stdin.writableEnded) return;
+      // FFmpeg takes ten milliseconds and more to exit, and the user is waiting for the text.
+      const file = Buffer.concat(chunks);
+      if (isWholeOggFile(file)) resolve(new Uint8Array(file));
+    });
     process.on("error", () => resolve(null));
     process.on("close", (exitCode) => {
       resolve(exitCode === 0 ? new Uint8Array(Buffer.concat(chunks)) : null);
