@@ -126,6 +126,7 @@ export function createOverlayDragTracker({
       switch (decision) {
         case "idle":
           if (held) return false;
+          pending = false;
           armed = isDragTarget(event.target);
           if (armed) markStart(event);
           return false;

@@ -34,7 +34,7 @@ const health = (event: string, reason?: string) => [
 describe("drag", () => {
   const startDragTracker = () =>
     createOverlayDragTracker({
-      isDragTarget: () => true,
+      isDragTarget: (touched) => touched === target,
       getWindowPosition: () => ({ x: 500, y: 900 }),
       capturePointer: () => true,
       forgetPress: (pointerId) => calls.push(["forgetPress", pointerId]),
@@ -77,6 +77,14 @@ describe("drag", () => {
     expect(calls).toContainEqual(health("drag-missing-down-recovered"));
     expect(calls).toContainEqual(["overlaySetPosition", 506, 900]);
     expect(calls.at(-1)).toEqual(health("drag-completed", "button-released"));
+  });
+
+  it("forgets a press whose release got lost, or the next click would drag", () => {
+    const drag = startDragTracker();
+    drag.handlePointerDown(pointer(100));
+    drag.handlePointerMove({ ...pointer(100, 0, 0), target: null });
+    expect(drag.handlePointerMove({ ...pointer(140), target: null })).toBe(false);
+    expect(calls).toEqual([]);
   });
 
   it("does not start again after the window lost the focus in mid-drag", () => {
