@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import * as plainShell from "../../../dev/cloud/plain-shell.ts";
@@ -7,6 +7,10 @@ import { type DevCloud, startDevCloud } from "../../../dev/cloud/server.ts";
 import type { PublicAuthState } from "../../shared/cloud/account.ts";
 import { type AuthManager, createAuthManager } from "./auth-manager.ts";
 
+vi.mock("node:fs", async (load) => {
+  const fs = await load<typeof import("node:fs")>();
+  return { ...fs, rmSync: vi.fn(fs.rmSync) };
+});
 vi.mock("electron", () => import("../../../dev/cloud/plain-shell.ts"));
 
 const sessionFile = path.join(plainShell.app.getPath(), "auth-session.bin");
@@ -107,5 +111,18 @@ describe("the account", () => {
     await late;
     expect(manager.getAuthState().isAuthenticated).toBe(false);
     expect(existsSync(sessionFile)).toBe(false);
+  });
+
+  test("signs out for good also while another program holds its file", async () => {
+    const manager = startManager();
+    await manager.signIn();
+    vi.mocked(rmSync).mockImplementationOnce(() => {
+      throw new Error("EBUSY");
+    });
+    expect((await manager.signOut()).isAuthenticated).toBe(false);
+    expect(states.at(-1)?.isAuthenticated).toBe(false);
+    expect(startManager().loadPersistedSession().isAuthenticated).toBe(false);
+    const isRevoked = () => cloud.received.requests.some(({ path }) => path.endsWith("/sign-out"));
+    await vi.waitFor(() => expect(isRevoked()).toBe(true));
   });
 });

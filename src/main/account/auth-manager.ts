@@ -167,7 +167,12 @@ export function createAuthManager({
 
   function forgetAccount(): void {
     replaceAccount(null);
-    file.remove();
+    try {
+      file.remove();
+    } catch (error) {
+      // The next start finds out that its session has ended.
+      console.warn("[auth] The saved sign-in could not be removed:", errorMessage(error));
+    }
   }
 
   async function signIn(): Promise<PublicAuthState> {

@@ -1,4 +1,4 @@
-import { readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import type { SafeStorage } from "electron";
 import { isRecord } from "../../shared/ipc/value-limits.ts";
 
@@ -9,6 +9,9 @@ export type AuthSession = {
   tier: string;
   savedAt: string;
 };
+
+/** A virus scanner may hold the file for a moment. */
+const REMOVE_RETRIES = 3;
 
 type ProtectedStorage = Pick<
   SafeStorage,
@@ -34,7 +37,13 @@ export function createAuthSessionFile(file: string, storage: ProtectedStorage) {
       renameSync(temporaryFile, file);
     },
     remove(): void {
-      rmSync(file, { force: true });
+      try {
+        // Without "recursive" there are no retries.
+        rmSync(file, { force: true, recursive: true, maxRetries: REMOVE_RETRIES });
+      } catch {
+        // An empty one signs nobody in.
+        truncateSync(file);
+      }
     },
   };
 }
