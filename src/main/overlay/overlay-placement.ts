@@ -36,6 +36,7 @@ import { bringOverlayToFront } from "./overlay-window-level.ts";
 import {
   clampOverlayAnchorToWorkArea,
   getBoundsFromBottomCenter,
+  getIndicatorOverlaySize,
   OVERLAY_EDGE_PAD_X,
   OVERLAY_EDGE_PAD_Y,
 } from "./overlay-window-policy.ts";
@@ -55,9 +56,37 @@ export function readSavedOverlayPosition(): void {
 const clamp = (value: number, min: number, max: number): number =>
   Math.max(min, Math.min(value, max));
 
+/** The corner in which the pill stands until the user puts it somewhere else. */
+function getDefaultPosition(pill: Size): OverlayPosition {
+  const { workArea: area } = screen.getPrimaryDisplay();
+  return {
+    x: area.x + area.width - OVERLAY_MARGIN - pill.width,
+    y: area.y + area.height - OVERLAY_MARGIN - pill.height,
+  };
+}
+
+/** On the pill's bottom centre, or as near to it as the work area allows: toasts are wider. */
+function getBoundsAroundPill({ x, y }: OverlayPosition, pill: Size, size: Size): Rectangle {
+  const centerX = x + pill.width / 2;
+  const bottom = y + pill.height;
+  const wanted = getBoundsFromBottomCenter(centerX, bottom, size);
+  const { workArea: area } = screen.getDisplayMatching(wanted);
+  const sidePad = OVERLAY_EDGE_PAD_X + size.width / 2;
+  return getBoundsFromBottomCenter(
+    Math.round(clamp(centerX, area.x + sidePad, area.x + area.width - sidePad)),
+    Math.round(
+      clamp(
+        bottom,
+        area.y + size.height + OVERLAY_EDGE_PAD_Y,
+        area.y + area.height - OVERLAY_EDGE_PAD_Y,
+      ),
+    ),
+    size,
+  );
+}
+
 interface PlacementInput {
   size: Size;
-  /** The window may be wider than the pill; both share one bottom centre. */
   pill: Size;
   /** The display on which the pill stays while it follows the cursor. */
   cursorDisplay: () => { workArea: Rectangle };
@@ -73,30 +102,7 @@ export function findOverlayBounds({ size, pill, cursorDisplay }: PlacementInput)
       size,
     );
   }
-  if (userPosition) {
-    const centerX = userPosition.x + pill.width / 2;
-    const bottom = userPosition.y + pill.height;
-    const wanted = getBoundsFromBottomCenter(centerX, bottom, size);
-    const { workArea: area } = screen.getDisplayMatching(wanted);
-    const sidePad = OVERLAY_EDGE_PAD_X + size.width / 2;
-    return getBoundsFromBottomCenter(
-      Math.round(clamp(centerX, area.x + sidePad, area.x + area.width - sidePad)),
-      Math.round(
-        clamp(
-          bottom,
-          area.y + size.height + OVERLAY_EDGE_PAD_Y,
-          area.y + area.height - OVERLAY_EDGE_PAD_Y,
-        ),
-      ),
-      size,
-    );
-  }
-  const { workArea: area } = screen.getPrimaryDisplay();
-  return getBoundsFromBottomCenter(
-    Math.round(area.x + area.width - OVERLAY_MARGIN - pill.width / 2),
-    Math.round(area.y + area.height - OVERLAY_MARGIN),
-    size,
-  );
+  return getBoundsAroundPill(userPosition ?? getDefaultPosition(pill), pill, size);
 }
 
 export function positionOverlayWindow(): void {
@@ -159,7 +165,10 @@ export function moveOverlayTo(x: number, y: number): void {
   const window = getOverlayWindow();
   if (!window) return;
   overlayState.lastSyncedTargetSize = null;
-  const size = getCurrentOverlayTargetSize();
+  // A toast that comes during a drag gets its size at the end: the user moves the pill.
+  const size = overlayState.dragging
+    ? getIndicatorOverlaySize(getOverlayGeometry())
+    : getCurrentOverlayTargetSize();
   window.setBounds({ x: Math.round(x), y: Math.round(y), ...size }, false);
   syncOverlayPreviewWindow();
 }
@@ -186,10 +195,7 @@ function snapAndSaveOverlayPosition({ save = true }: { save?: boolean } = {}): v
   const { workArea } = screen.getDisplayMatching(bounds);
   userPosition = clampOverlayAnchorToWorkArea(pill, bounds, workArea);
   const size = getCurrentOverlayTargetSize();
-  window.setBounds(
-    getBoundsFromBottomCenter(userPosition.x + pill.width / 2, userPosition.y + pill.height, size),
-    false,
-  );
+  window.setBounds(getBoundsAroundPill(userPosition, pill, size), false);
   overlayState.lastSyncedTargetSize = size;
   syncOverlayPreviewWindow();
   if (save) saveOverlayPosition(userPosition);

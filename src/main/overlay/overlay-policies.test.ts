@@ -54,6 +54,7 @@ it("opens the mini bar near its line and closes it only outside the open pill", 
 
 it.each([
   ["half below the task bar", { x: 1700, y: 1000 }, 1920, { x: 1700, y: 1011 }],
+  ["above the top edge, whose window has to fit", { x: 500, y: -30 }, 1920, { x: 500, y: 20 }],
   ["wider than the work area", { x: 1700, y: 500 }, 100, { x: 4, y: 519 }],
 ])("puts back a pill %s", (_name, corner, width, position) => {
   const clamped = clampOverlayAnchorToWorkArea(

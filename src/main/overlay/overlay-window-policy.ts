@@ -80,11 +80,12 @@ export function clampOverlayAnchorToWorkArea(
   workArea: Rectangle,
 ): Point {
   const left = bounds.x + Math.round((bounds.width - pill.width) / 2);
-  const top = bounds.y + bounds.height - pill.height;
+  const headroom = bounds.height - pill.height;
+  const minY = workArea.y + headroom + OVERLAY_EDGE_PAD_Y;
   const maxX = workArea.x + workArea.width - pill.width - OVERLAY_EDGE_PAD_X;
   const maxY = workArea.y + workArea.height - pill.height - OVERLAY_EDGE_PAD_Y;
   return {
     x: Math.round(clamp(left, workArea.x + OVERLAY_EDGE_PAD_X, maxX)),
-    y: Math.round(clamp(top, workArea.y + OVERLAY_EDGE_PAD_Y, maxY)),
+    y: Math.round(clamp(bounds.y + headroom, minY, maxY)),
   };
 }
