@@ -20,6 +20,8 @@ export function applyIndicatorState(state: IndicatorState): void {
   const next = normalizeOverlaySession(state);
   const indicatorActive = isOverlaySessionActive(next);
   followPreviewRecording(overlayState.indicator.phase, next.phase);
+  // A toast of the last session may still keep that session's display.
+  if (indicatorActive && !isOverlayIndicatorActive()) overlayState.displayLease = null;
 
   const { state: toasts, transition } = reconcileOverlayToastForIndicatorState(
     overlayState.toasts,
