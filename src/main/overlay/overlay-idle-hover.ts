@@ -6,6 +6,7 @@ import { setOverlayMousePassthrough, syncOverlayMouseEvents } from "./overlay-pa
 import {
   getOverlayGeometry,
   getOverlayWindow,
+  isOverlayHeld,
   overlayState,
   shouldShowIdleQuickLine,
 } from "./overlay-state.ts";
@@ -46,7 +47,7 @@ export function syncOverlayIdleHoverTracker(payload: OverlayPayload): void {
 function updateOverlayIdleHoverFromPointer(): void {
   const window = getOverlayWindow();
   if (!window || !isIdleLineOnScreen()) return;
-  if (overlayState.dragging || overlayState.idleMenuOpen) return;
+  if (isOverlayHeld()) return;
   const currentlyHovered = overlayState.idleHovered;
   if (currentlyHovered && Date.now() < overlayState.hoverCollapsePausedUntilMs) return;
   const hitBox = getIdleOverlayHoverBounds({

@@ -5,7 +5,13 @@ import type {
 } from "../../shared/overlay/overlay-payload.ts";
 import type { OverlayPhase } from "../../shared/overlay/overlay-session.ts";
 import { getOverlayWindowSnapshot, logOverlayDiagnostic } from "./overlay-diagnostics.ts";
-import { getOverlayWindow, overlayState, shouldShowIdleQuickLine } from "./overlay-state.ts";
+import {
+  getOverlayWindow,
+  isOverlayHeld,
+  overlayState,
+  shouldShowIdleQuickLine,
+} from "./overlay-state.ts";
+import { setOverlayToastHover } from "./overlay-toasts.ts";
 import { isPointInsideRect, normalizeOverlayInteractionRegion } from "./overlay-window-policy.ts";
 
 /** One frame: the pill must take the click that follows the pointer's arrival. */
@@ -38,12 +44,12 @@ function getOverlayInteractionPhase(): OverlayPhase {
 
 /** Nothing is there to click, wherever the pointer goes. */
 const isUntouchable = (phase: OverlayPhase): boolean =>
-  phase === "hidden" || (phase === "idle" && !overlayState.idleHovered);
+  phase === "hidden" || (phase === "idle" && !overlayState.idleHovered && !isOverlayHeld());
 
 function shouldLetClicksThrough(phase: OverlayPhase): boolean {
   if (isUntouchable(phase)) return true;
-  const { interactionRegion: region, dragging, idleMenuOpen } = overlayState;
-  if (dragging || idleMenuOpen || region?.capturing) return false;
+  if (isOverlayHeld()) return false;
+  const { interactionRegion: region } = overlayState;
   const window = getOverlayWindow();
   if (!region || !window?.isVisible()) return false;
   const { x, y } = window.getBounds();
@@ -70,7 +76,10 @@ export function reportOverlayInteractionRegion(region: OverlayInteractionRegion)
 
 function followPointer(): void {
   const phase = getOverlayInteractionPhase();
-  applyMousePassthrough(shouldLetClicksThrough(phase));
+  const clicksFallThrough = shouldLetClicksThrough(phase);
+  applyMousePassthrough(clicksFallThrough);
+  // A page that is being reloaded, or gets no more mouse events, does not see the pointer leave.
+  if (clicksFallThrough) setOverlayToastHover(false);
   // At rest this would be most of what the application does. The next change starts it again.
   if (isUntouchable(phase)) stopOverlayInteractionRegionTracker();
 }

@@ -66,6 +66,12 @@ export function getCurrentOverlayTargetSize(geometry = getOverlayGeometry()): Si
 export const isOverlayIndicatorActive = (): boolean =>
   isOverlaySessionActive(overlayState.indicator);
 
+/** The user drags or resizes the pill, or has its menu open. */
+export function isOverlayHeld(): boolean {
+  const { dragging, idleMenuOpen, interactionRegion } = overlayState;
+  return dragging || idleMenuOpen || interactionRegion?.capturing === true;
+}
+
 /** The idle mini bar fills the time in which there is nothing else to show. */
 export function shouldShowIdleQuickLine(): boolean {
   const { config, toasts } = overlayState;
