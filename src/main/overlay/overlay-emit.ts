@@ -7,6 +7,7 @@ import { syncOverlayIdleHoverTracker } from "./overlay-idle-hover.ts";
 import {
   clearOverlayPendingHideState,
   clearOverlayPendingShowState,
+  expectOverlayPaint,
   requestOverlayHide,
   requestOverlayShow,
 } from "./overlay-paint-gates.ts";
@@ -36,8 +37,12 @@ function emitActiveState(payload: OverlayPayload): void {
   sendToSurface("overlay", "indicator-state", payload);
   syncOverlayMouseEvents(payload);
   syncOverlayWindowBounds();
-  if (getOverlayWindow()?.isVisible()) clearOverlayPendingShowState();
-  else requestOverlayShow(payload.sequence);
+  if (getOverlayWindow()?.isVisible()) {
+    clearOverlayPendingShowState();
+    expectOverlayPaint();
+  } else {
+    requestOverlayShow(payload.sequence);
+  }
   syncOverlayPreviewWindow(payload);
 }
 

@@ -17,9 +17,11 @@ import { bringOverlayToFront } from "./overlay-window-level.ts";
 // fade-out is painted. The page says what it has painted; the time-outs answer for a page that hangs.
 
 const { showPaintTimeoutMs, hidePaintTimeoutMs } = OVERLAY_LIFECYCLE_TIMING;
+const VISIBLE_PAINT_TIMEOUT_MS = 5000;
 
 let showTimer: NodeJS.Timeout | null = null;
 let hideTimer: NodeJS.Timeout | null = null;
+let visiblePaintTimer: NodeJS.Timeout | null = null;
 let lastHideWaitingKey = "";
 
 const presentation = overlayState.presentation;
@@ -70,12 +72,20 @@ async function giveUpShowing(): Promise<void> {
     timeoutMs: presentation.getPaintTimeoutMs("overlay", showPaintTimeoutMs),
     window: getOverlayWindowSnapshot(),
   });
-  clearOverlayPendingShowState();
+  // The request stays: when no reload follows, a late paint still brings the window.
   const supervisor = getRendererSupervisor("overlay");
   const result = await supervisor.recover("show-paint-timeout", { forceReload: true });
   // A recovery that was under way may have loaded the page before this wait ended; then nobody else
   // asks for the window again.
   if (result !== null) emitOverlayState();
+}
+
+/** A page that hangs in a visible window would show a recording as the idle line it drew last. */
+export function expectOverlayPaint(): void {
+  visiblePaintTimer ??= setTimeout(() => {
+    visiblePaintTimer = null;
+    void getRendererSupervisor("overlay").recover("visible-paint-timeout");
+  }, VISIBLE_PAINT_TIMEOUT_MS).unref();
 }
 
 /** Hides the window once the payload has been painted; every later request starts the wait anew. */
@@ -133,6 +143,8 @@ function giveUpHiding(): void {
 
 /** Whether there was anything to hide. */
 export function hideOverlayWindowNow(): boolean {
+  // The page may never report the end of a drag that is cut off here.
+  overlayState.dragging = false;
   const window = getOverlayWindow();
   if (!window?.isVisible()) return false;
   window.hide();
@@ -143,6 +155,8 @@ export function hideOverlayWindowNow(): boolean {
 export function markOverlayStatePainted(paint: OverlayPaintAck): OverlayPaintResult {
   const result = presentation.markPainted("overlay", paint);
   if (!result.accepted) return result;
+  if (visiblePaintTimer) clearTimeout(visiblePaintTimer);
+  visiblePaintTimer = null;
   getRendererSupervisor("overlay").markStable();
   showOverlayWindowIfReady();
   const progress = getPaintProgress();
