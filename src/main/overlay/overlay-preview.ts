@@ -129,7 +129,6 @@ export function syncOverlayPreviewWindow(payload: OverlayPayload = buildOverlayP
   logPreviewSync(preview, window);
   sendToSurface("overlay-preview", "overlay-preview-state", preview);
   applyBounds(window, bounds);
-  setOverlayPreviewMousePassthrough(false);
   if (isRevealed()) return;
 
   overlayState.presentation.requestShow("preview", preview.sequence);
@@ -166,6 +165,7 @@ function showOverlayPreviewWindowIfReady(): void {
       keepOnOverlayLevel(window);
       window.showInactive();
     }
+    setOverlayPreviewMousePassthrough(false);
   }
   bringOverlayToFront();
 }
@@ -201,8 +201,6 @@ function giveUpShowing(): void {
     lastPaintedSequence,
     timeoutMs: getPaintTimeoutMs(),
   });
-  // The invisible card already takes the mouse. When no reload follows, nothing else would end that.
-  hideOverlayPreviewWindow();
   void getRendererSupervisor("overlay-preview").recover("preview-paint-timeout", {
     forceReload: true,
   });
@@ -213,6 +211,8 @@ export function hideOverlayPreviewWindow(): void {
   if (!window) return;
   clearPendingShow();
   setOverlayPreviewMousePassthrough(true);
+  // The system moves the windows of a display that goes away.
+  card.appliedBounds = null;
   if (OVERLAY_PREVIEW_USES_OPACITY_GATE) {
     if (card.revealed) window.setOpacity(0);
     card.revealed = false;

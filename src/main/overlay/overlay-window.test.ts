@@ -3,6 +3,11 @@ import type { OverlayPayload, OverlayPreviewState } from "../../shared/overlay/o
 import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
 
 vi.mock("electron", () => import("../windows/fake-shell.ts"));
+// Every test begins with the pill in its corner.
+vi.mock("./overlay-position-file.ts", () => ({
+  loadOverlayPosition: () => null,
+  saveOverlayPosition: () => {},
+}));
 
 const RECORDING: IndicatorState = {
   phase: "recording",
@@ -26,7 +31,7 @@ async function openOverlay(settings: object = { idleQuickLineEnabled: false }) {
       if (channel === "overlay-preview-state") sent.preview.push(payload);
       return true;
     },
-    requestRendererHealth: async () => ({ ok: true }),
+    requestRendererHealth: async (window: typeof overlay) => ({ ok: !window.webContents.isHung }),
   } as never);
   manager.applyOverlayConfig(settings);
   manager.createOverlayWindow();
@@ -103,6 +108,27 @@ describe("the overlay window", () => {
     expect(overlay.visible).toBe(true);
   });
 
+  it("comes with a late paint when its page is not reloaded once more", async () => {
+    const { overlay, applyIndicatorState, paint } = await openOverlay();
+    applyIndicatorState(RECORDING);
+    await vi.advanceTimersByTimeAsync(4 * 750);
+    expect(overlay.webContents.loads).toBe(4);
+    paint();
+    expect(overlay.visible).toBe(true);
+  });
+
+  it("reloads a page that hangs on screen, behind which a recording has begun", async () => {
+    const { overlay, applyIndicatorState, paint, shown } = await openOverlay({});
+    paint();
+    overlay.webContents.isHung = true;
+    applyIndicatorState(RECORDING);
+    await vi.advanceTimersByTimeAsync(22_000);
+    expect(overlay.webContents.loads).toBe(2);
+    paint();
+    expect(overlay.visible).toBe(true);
+    expect(shown().phase).toBe("recording");
+  });
+
   it("does not take a page that is still loading for one that paints nothing", async () => {
     const { overlay, applyIndicatorState } = await openOverlay();
     overlay.webContents.emit("did-start-loading");
@@ -145,13 +171,61 @@ describe("the overlay window", () => {
     expect(shown().phase).toBe("idle");
   });
 
-  it("opens the mini bar under the pointer as soon as it is on screen", async () => {
-    const { overlay, shell, paint, shown } = await openOverlay({});
+  it("opens the mini bar under the pointer, and never closes it in the user's hand", async () => {
+    const { overlay, shell, paint, shown, reportOverlayInteractionRegion } = await openOverlay({});
     paint();
     const { x, y, width, height } = overlay.bounds;
     Object.assign(shell.cursor, { x: x + width / 2, y: y + height - 4 });
     await vi.advanceTimersByTimeAsync(50);
     expect(shown()).toMatchObject({ phase: "idle", overlay: { idleHovered: true } });
+
+    const region = { x: 58, y: 19, width: 78, height: 28 };
+    reportOverlayInteractionRegion({ ...region, capturing: true });
+    Object.assign(shell.cursor, { x: 10, y: 10 });
+    await vi.advanceTimersByTimeAsync(500);
+    expect(shown()).toMatchObject({ overlay: { idleHovered: true } });
+    reportOverlayInteractionRegion(region);
+    await vi.advanceTimersByTimeAsync(50);
+    expect(shown()).toMatchObject({ overlay: { idleHovered: false } });
+  });
+
+  it("stays in the user's hand when the dictation or a toast changes it meanwhile", async () => {
+    const { overlay, applyIndicatorState, paint, showOverlayToast } = await openOverlay({});
+    const placement = await import("./overlay-placement.ts");
+    applyIndicatorState(RECORDING);
+    paint();
+    placement.beginOverlayManualDrag();
+    applyIndicatorState(IDLE);
+    await vi.advanceTimersByTimeAsync(16);
+    expect(overlay.ignoresMouse).toBe(false);
+    showOverlayToast({ title: "A toast that is wider than the pill" });
+    placement.moveOverlayTo(600, 400);
+    placement.finishOverlayManualDrag();
+    expect(overlay.bounds.width).toBeGreaterThan(194);
+    await vi.advanceTimersByTimeAsync(4000);
+    expect(overlay.bounds).toEqual({ x: 600, y: 400, width: 194, height: 47 });
+  });
+
+  it("begins each session on the screen with the pointer, whatever the last one left", async () => {
+    const { overlay, shell, applyIndicatorState, showOverlayToast } = await openOverlay({
+      positionMode: "cursor-display",
+    });
+    applyIndicatorState(RECORDING);
+    showOverlayToast({ title: "Transcription copied" });
+    applyIndicatorState(IDLE);
+    Object.assign(shell.cursor, { x: 2000, y: 10 });
+    applyIndicatorState(RECORDING);
+    expect(overlay.bounds.x).toBeGreaterThan(1920);
+  });
+
+  it("has room for a wide toast in its corner, and goes back into it", async () => {
+    const { overlay, showOverlayToast } = await openOverlay({});
+    const corner = { x: 1714, y: 981, width: 194, height: 47 };
+    expect(overlay.bounds).toEqual(corner);
+    showOverlayToast({ title: "The provider failed. ".repeat(5) });
+    expect(overlay.bounds).toMatchObject({ x: 1496, width: 420 });
+    await vi.advanceTimersByTimeAsync(4000);
+    expect(overlay.bounds).toEqual(corner);
   });
 
   it("lets a toast wait for the end of a recording, and then counts from the start", async () => {
@@ -167,6 +241,42 @@ describe("the overlay window", () => {
     });
     await vi.advanceTimersByTimeAsync(2000);
     expect(shown().phase).toBe("hidden");
+  });
+
+  it.each([true, false])(
+    "counts no time with the pointer on a toast (page sees: %s)",
+    async (sees) => {
+      const { overlay, shell, paint, shown, ...manager } = await openOverlay();
+      const { setOverlayToastHover } = await import("./overlay-toasts.ts");
+      manager.showOverlayToast({ title: "Transcription copied", durationMs: 4000 });
+      paint();
+      manager.reportOverlayInteractionRegion({ ...overlay.bounds, x: 0, y: 0 });
+      Object.assign(shell.cursor, { x: overlay.bounds.x + 9, y: overlay.bounds.y + 9 });
+      await vi.advanceTimersByTimeAsync(1000);
+      setOverlayToastHover(true);
+      await vi.advanceTimersByTimeAsync(10_000);
+      if (sees) setOverlayToastHover(false);
+      Object.assign(shell.cursor, { x: 10, y: 10 });
+      await vi.advanceTimersByTimeAsync(2999);
+      expect(shown().phase).toBe("toast");
+      await vi.advanceTimersByTimeAsync(17);
+      expect(shown().phase).toBe("hidden");
+    },
+  );
+
+  it("writes nothing into the log of an installed build that could hold the user's words", async () => {
+    const { overlay, preview, shell } = await openOverlay();
+    vi.spyOn(shell.app, "isPackaged", "get").mockReturnValue(true);
+    const crash = '[page-crash] {"kind":"error"}';
+    for (const { webContents } of [overlay, preview]) {
+      for (const message of [crash, "Cannot read 'to whom it may concern'"]) {
+        webContents.emit("console-message", { level: "error", message });
+      }
+    }
+    expect(vi.mocked(console.error).mock.calls).toEqual([
+      [`[overlay-renderer] ${crash} (unknown:0)`],
+      [`[overlay-preview] ${crash} (unknown:0)`],
+    ]);
   });
 });
 
@@ -189,21 +299,29 @@ describe("the live transcript", () => {
     );
     applyIndicatorState(IDLE);
     expect(preview.visible).toBe(false);
+
+    // Its display goes away and comes back.
+    const place = preview.bounds;
+    preview.setBounds({ ...place, x: 2000 });
+    applyIndicatorState(speaking);
+    expect(preview.bounds).toEqual(place);
   });
 
-  it("never leaves an invisible card that takes clicks, even when it is not reloaded", async () => {
-    const { applyIndicatorState, paint, preview } = await openOverlay();
+  it("takes clicks only once it is there, also when that is after the last reload", async () => {
+    const { applyIndicatorState, paint, paintPreview, preview } = await openOverlay();
     applyIndicatorState(speaking);
     paint();
     applyIndicatorState(speaking);
     // Three pages in a row that paint nothing: the fourth is not tried.
     for (let attempt = 0; attempt < 4; attempt += 1) {
       applyIndicatorState(speaking);
-      expect(preview.ignoresMouse).toBe(false);
+      expect(preview.ignoresMouse).toBe(true);
       await vi.advanceTimersByTimeAsync(500);
     }
     expect(preview.webContents.loads).toBe(4);
     expect(preview.ignoresMouse).toBe(true);
+    paintPreview();
+    expect(preview).toMatchObject({ visible: true, ignoresMouse: false });
   });
 });
 

@@ -34,7 +34,6 @@ import {
   setOverlayPreviewMousePassthrough,
   syncOverlayPreviewWindow,
 } from "./overlay-preview.ts";
-import { returnFocusAfterPreviewClicks } from "./overlay-preview-focus.ts";
 import { applyOverlayCaptureProtection, clearOverlayIdleSnoozeTimer } from "./overlay-settings.ts";
 import { getCurrentOverlayTargetSize, getOverlayGeometry, overlayState } from "./overlay-state.ts";
 import { bringOverlayToFront, reassertOverlayIfActive } from "./overlay-window-level.ts";
@@ -54,7 +53,11 @@ export const FLOATING_CARD_OPTIONS: BrowserWindowConstructorOptions = {
 const webPreferences = { ...RENDERER_WEB_PREFERENCES, backgroundThrottling: false };
 
 export function showOnEveryWorkspace(window: BrowserWindow): void {
-  window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true });
+  window.setVisibleOnAllWorkspaces(true, {
+    visibleOnFullScreen: true,
+    // macOS would take the application out of the Dock. Panels come over full screens without that.
+    skipTransformProcessType: true,
+  });
 }
 
 function prepareCard(window: BrowserWindow): void {
@@ -81,7 +84,7 @@ export function createOverlayWindow(): void {
   prepareCard(window);
   attachOverlayIdleContextMenu(window);
   followOverlayPage(window);
-  relayOverlayConsole(window);
+  relayCardConsole(window, "overlay-renderer");
   startLoadingSurfacePage(window, "overlay");
   window.on("show", reassertOverlayIfActive);
   window.on("restore", reassertOverlayIfActive);
@@ -120,8 +123,6 @@ function followOverlayPage(window: BrowserWindow): void {
   page.on("did-start-loading", () => {
     overlayState.presentation.beginRendererLoad("overlay");
     clearPendingGates();
-    // A hung page that is reloaded in the middle of a drag never reports the end of it.
-    overlayState.dragging = false;
     if (hideOverlayWindowNow()) {
       hideOverlayPreviewWindow();
       logOverlayDiagnostic("hidden-for-renderer-load", { window: getOverlayWindowSnapshot() });
@@ -149,17 +150,19 @@ function followOverlayPage(window: BrowserWindow): void {
   });
 }
 
-function relayOverlayConsole(window: BrowserWindow): void {
+/** Installed builds write only the lines that hold nothing the user said. */
+function relayCardConsole(window: BrowserWindow, tag: string): void {
   window.webContents.on("console-message", ({ level, message, sourceId, lineNumber }) => {
     const isProblem = level === "warning" || level === "error";
-    if (!message.startsWith("[overlay-action]") && (app.isPackaged || !isProblem)) return;
+    const isHarmless = /^\[(overlay-action|page-crash)\]/.test(message);
+    if (!isHarmless && (app.isPackaged || !isProblem)) return;
     const write =
       level === "error" ? console.error : level === "warning" ? console.warn : console.info;
-    write(`[overlay-renderer] ${message} (${sourceId || "unknown"}:${lineNumber || 0})`);
+    write(`[${tag}] ${message} (${sourceId || "unknown"}:${lineNumber || 0})`);
   });
   if (app.isPackaged) return;
   window.webContents.on("preload-error", (_event, preloadPath, error) => {
-    console.error(`[overlay-renderer] bridge failed (${preloadPath}):`, errorMessage(error));
+    console.error(`[${tag}] bridge failed (${preloadPath}):`, errorMessage(error));
   });
 }
 
@@ -169,9 +172,9 @@ function createOverlayPreviewWindow(): void {
   const window = new BrowserWindow({
     ...FLOATING_CARD_OPTIONS,
     ...getOverlayGeometry().livePreview,
-    // A click may take the keyboard only where it is given back, or the dictated text would be pasted
-    // into the card. On Linux nothing can give it back; on macOS a panel does not take it.
-    focusable: process.platform !== "linux",
+    // A click must leave the keyboard to the application that the text is for. On macOS the card is a
+    // panel, which leaves that application active.
+    focusable: process.platform === "darwin",
     ...(OVERLAY_PREVIEW_USES_OPACITY_GATE ? { opacity: 0 } : {}),
     webPreferences,
   });
@@ -179,6 +182,7 @@ function createOverlayPreviewWindow(): void {
   lockToSurfacePage(window, "overlay-preview");
   setOverlayPreviewMousePassthrough(true);
   prepareCard(window);
+  relayCardConsole(window, "overlay-preview");
 
   const page = window.webContents;
   page.on("did-start-loading", () => {
@@ -196,7 +200,6 @@ function createOverlayPreviewWindow(): void {
     onProcessGone: hideOverlayPreviewWindow,
   });
   window.on("focus", bringOverlayToFront);
-  returnFocusAfterPreviewClicks(window);
   window.on("closed", () => {
     forgetPreviewCard();
     windowState.windows["overlay-preview"] = null;
