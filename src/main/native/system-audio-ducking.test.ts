@@ -1,7 +1,16 @@
-import { expect, it, vi } from "vitest";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterAll, expect, it, vi } from "vitest";
 import { createSystemAudioDuckingManager } from "./system-audio-ducking.ts";
+import type { SystemVolume } from "./system-volume.ts";
 
-vi.mock("electron", () => ({ app: {} }));
+const folder = mkdtempSync(path.join(tmpdir(), "tovrin-ducking-"));
+afterAll(() => rmSync(folder, { recursive: true }));
+vi.mock("electron", () => ({ app: { getPath: () => folder } }));
+
+const startDucking = (adapter: SystemVolume) =>
+  createSystemAudioDuckingManager({ adapter, logger: { info: () => {}, warn: () => {} } });
 
 /** A device whose volume changes only a moment after it was asked to. */
 function createDevice(volume: number, muted = false) {
@@ -17,8 +26,7 @@ function createDevice(volume: number, muted = false) {
       device.volume = level;
     },
   };
-  const logger = { info: () => {}, warn: () => {} };
-  return { device, ducking: createSystemAudioDuckingManager({ adapter: device, logger }) };
+  return { device, ducking: startDucking(device) };
 }
 
 it("lowers the volume with the first lock and restores it with the last", async () => {
@@ -65,4 +73,41 @@ it("gives back the lock of a failed attempt", async () => {
   });
   device.isBroken = false;
   expect(await ducking.acquire()).toMatchObject({ active: true, changed: true });
+});
+
+it("restores the volume when lowering it fails after it took effect", async () => {
+  const { device, ducking } = createDevice(0.65);
+  const { setVolumeLevel } = device;
+  let failures = 2;
+  device.setVolumeLevel = async (level) => {
+    // A program that timed out can't be asked again at once.
+    if (failures !== 1) await setVolumeLevel(level);
+    failures -= 1;
+    if (failures >= 0) throw new Error("timed out");
+  };
+  expect(await ducking.acquire()).toMatchObject({ success: false, active: false });
+  expect(device.volume).toBe(0.65);
+});
+
+it("restores what a killed controller left lowered, unless the user has changed it", async () => {
+  const { device, ducking } = createDevice(0.65);
+  await ducking.acquire();
+  const second = startDucking(device);
+  await second.restoreAfterKill();
+  expect(device.volume).toBe(0.65);
+
+  await second.acquire();
+  const third = startDucking(device);
+  await third.acquire();
+  await third.restoreAfterKill();
+  expect(device.volume).toBe(0.2);
+  await third.release();
+  expect(device.volume).toBe(0.65);
+
+  await third.acquire();
+  for (const chosen of [0.4, 0.2]) {
+    device.volume = chosen;
+    await startDucking(device).restoreAfterKill();
+    expect(device.volume).toBe(chosen);
+  }
 });

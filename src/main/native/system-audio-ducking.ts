@@ -9,15 +9,22 @@ import {
   normalizeVolumeScalar,
   type SystemVolume,
 } from "./system-volume.ts";
+import { loadVolumeToRestore, saveVolumeToRestore } from "./volume-to-restore.ts";
 
 export const DEFAULT_DUCK_VOLUME = 0.2;
 const QUIT_RESTORE_TIMEOUT_MS = 1000;
+/** Longer than a helper program that failed is kept from starting again. */
+const RETRY_RESTORE_MS = 500;
+/** Devices round a volume to steps of their own. */
+const VOLUME_STEP = 0.02;
 
 export type SystemAudioDuckingManager = {
   acquire: () => Promise<SystemAudioDuckingResult>;
   release: () => Promise<SystemAudioDuckingResult>;
   /** Gives up every lock, whoever holds it. */
   reset: () => Promise<void>;
+  /** Brings back the volume that a killed controller left lowered; call when this one starts. */
+  restoreAfterKill: () => Promise<void>;
   getPlaybackActivity: () => Promise<PlaybackActivitySnapshot>;
 };
 
@@ -79,19 +86,25 @@ export function createSystemAudioDuckingManager(
     volume: SystemVolume,
     current: DuckingPeriod,
   ): Promise<SystemAudioDuckingResult> {
+    await restoreLeftover(volume);
     try {
       const before = await volume.getVolumeState();
       const changed = !before.muted && before.volume > duckVolume;
       if (changed) {
-        await volume.setVolumeLevel(duckVolume);
+        // Before it is lowered: a request that timed out may have been carried out all the same.
         current.volumeToRestore = before.volume;
+        saveVolumeToRestore(before.volume);
+        await volume.setVolumeLevel(duckVolume);
       }
       logger.info(describeDucking(changed, before.muted, changed ? duckVolume : before.volume));
       return { success: true, supported: true, active: true, changed };
     } catch (error) {
-      current.locks -= 1;
-      if (current.locks <= 0 && period === current) period = null;
       logger.warn(`Failed to lower system audio during recording: ${errorMessage(error)}`);
+      current.locks -= 1;
+      if (current.locks <= 0 && period === current) {
+        period = null;
+        await restore(volume, current);
+      }
       return { success: false, supported: true, active: false, error: errorMessage(error) };
     }
   }
@@ -112,12 +125,34 @@ export function createSystemAudioDuckingManager(
   ): Promise<SystemAudioDuckingResult> {
     const changed = volumeToRestore !== null;
     try {
-      if (changed) await volume.setVolumeLevel(volumeToRestore);
+      if (changed) {
+        const setBack = () => volume.setVolumeLevel(volumeToRestore);
+        await setBack().catch(() => delay(RETRY_RESTORE_MS).then(setBack));
+        saveVolumeToRestore(null);
+      }
       return { success: true, supported: true, active: false, changed };
     } catch (error) {
       logger.warn(`Failed to restore system audio volume: ${errorMessage(error)}`);
       return { success: false, supported: true, active: false, error: errorMessage(error) };
     }
+  }
+
+  async function restoreLeftover(volume: SystemVolume): Promise<void> {
+    const volumeToRestore = loadVolumeToRestore();
+    if (volumeToRestore === null) return;
+    try {
+      const { volume: now } = await volume.getVolumeState();
+      // Otherwise the user has changed it since.
+      if (Math.abs(now - duckVolume) < VOLUME_STEP) await volume.setVolumeLevel(volumeToRestore);
+      saveVolumeToRestore(null);
+    } catch (error) {
+      logger.warn(`Failed to restore system audio volume: ${errorMessage(error)}`);
+    }
+  }
+
+  async function restoreAfterKill(): Promise<void> {
+    // A recording that runs has seen to it.
+    if (adapter && !period) await afterLastVolumeChange(() => restoreLeftover(adapter));
   }
 
   async function reset(): Promise<void> {
@@ -137,7 +172,7 @@ export function createSystemAudioDuckingManager(
     }
   }
 
-  return { acquire, release, reset, getPlaybackActivity };
+  return { acquire, release, reset, restoreAfterKill, getPlaybackActivity };
 }
 
 function describeDucking(changed: boolean, muted: boolean, volume: number): string {

@@ -1,5 +1,6 @@
 import type { ControllerState } from "../app/controller-state.ts";
 import { applyWindowsStartupSettings } from "../app/windows-startup.ts";
+import { systemAudioDucking } from "../native/system-audio-ducking.ts";
 import type { LiveSettings } from "../settings/live-settings.ts";
 import { ensurePanelWindowWarm } from "../windows/window-manager.ts";
 import {
@@ -33,6 +34,7 @@ export function createStartupTasks(
         run: () => state.configState && applyWindowsStartupSettings(state.configState.config),
       },
       { name: "auth-and-preferences", run: liveSettings.refreshStartupAuthAndPreferences },
+      { name: "volume-after-kill", run: systemAudioDucking.restoreAfterKill },
     ],
     interactiveTasks: [
       {
