@@ -3,8 +3,11 @@ import { expect, it, vi } from "vitest";
 import { IPC_CONTRACT } from "../../shared/ipc/contract.ts";
 import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
 import { createControllerState } from "../app/controller-state.ts";
+import { registerHotkey } from "../native/hotkeys.ts";
+import { keyListener } from "../native/scripted-key-listener.fixture.ts";
 import { createLiveSettings } from "../settings/live-settings.ts";
 import { createHandlerContext } from "../startup/create-handler-context.ts";
+import { reportEngineReset } from "../windows/window-state.ts";
 import { setupIpcHandlers } from "./handlers.ts";
 
 const installed = vi.hoisted(() => new Map<string, (...args: unknown[]) => unknown>());
@@ -16,6 +19,17 @@ vi.mock("electron", async () => {
   const app = Object.assign(shell.app, { getVersion: () => "1.2.3", getName: () => "Tovrin" });
   return { ...shell, app, ipcMain: { handle: install, on: install } as unknown as IpcMain };
 });
+
+vi.mock(
+  "../native/native-global-key-listener.ts",
+  () => import("../native/scripted-key-listener.fixture.ts"),
+);
+
+function createContext() {
+  const state = createControllerState();
+  state.configState = { config: DEFAULT_CONFIG, configPath: "", loadedFromDisk: false };
+  return createHandlerContext(state, createLiveSettings(state));
+}
 
 /** What the features that are still to come will answer. A feature that arrives takes its row out. */
 const STILL_TO_COME = {
@@ -82,12 +96,28 @@ const STILL_TO_COME = {
 };
 
 it("answers every channel of the contract, but for the features still to come", () => {
-  const state = createControllerState();
-  state.configState = { config: DEFAULT_CONFIG, configPath: "", loadedFromDisk: false };
-  const context = createHandlerContext(state, createLiveSettings(state));
-  setupIpcHandlers(context);
+  setupIpcHandlers(createContext());
   const missing = Object.entries(IPC_CONTRACT)
     .filter(([channel, { direction }]) => direction !== "event" && !installed.has(channel))
     .map(([channel]) => channel);
   expect(missing.sort()).toEqual(Object.values(STILL_TO_COME).flat().sort());
+});
+
+it("takes the next press for a new hold when the engine goes in a hands-free recording", () => {
+  vi.spyOn(console, "info").mockReturnValue();
+  const gestures: unknown[] = [];
+  setupIpcHandlers({
+    ...createContext(),
+    onStartupHotkey: ({ payload }) => gestures.push(payload?.gesture),
+  });
+  registerHotkey(DEFAULT_CONFIG, () => null);
+  const tap = (...keys: string[]) => {
+    for (const key of keys) keyListener.emit("keydown", { key });
+    for (const key of keys) keyListener.emit("keyup", { key });
+  };
+  tap("Ctrl", "Meta", "Space");
+  reportEngineReset("render-process-gone:crashed");
+  tap("Ctrl", "Meta");
+  registerHotkey.stop();
+  expect(gestures).toEqual(["hold-dictation", "latch-dictation", "hold-dictation"]);
 });

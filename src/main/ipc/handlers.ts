@@ -65,6 +65,8 @@ function connectEngine(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   setEngineLifecycleHandlers({
     onReset: (reason) => {
       engineHost.handleEngineReset(reason);
+      // Otherwise the next hold would be taken for the stop of a recording that is gone.
+      registerHotkey.clearLatchedState("engine-reset");
       // The page that lowered other applications' volume is gone and cannot raise it again.
       void systemAudioDucking.reset();
     },

@@ -1,32 +1,17 @@
-import { EventEmitter } from "node:events";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
 import { connectEnginePage } from "./engine-page.fixture.ts";
 import { createNativeHotkeyRegistrar } from "./native-hotkey-registrar.ts";
+import { ScriptedKeyListener } from "./scripted-key-listener.fixture.ts";
 
 vi.mock("electron", () => ({ app: {} }));
 
 const START_MS = 1_000_000;
 const silent = { info: () => {}, warn: () => {} };
 
-class ScriptedListener extends EventEmitter {
-  chords: unknown;
-  start() {
-    this.emit("ready");
-  }
-  stop() {}
-  resetInputState() {
-    return true;
-  }
-  registerHotkeys(chords: unknown) {
-    this.chords = chords;
-    return true;
-  }
-}
-
 function startRegistrar(hotkeys: Partial<typeof DEFAULT_CONFIG.app> = {}) {
   const { received: sent, getEngineWindow } = connectEnginePage();
-  const listener = new ScriptedListener();
+  const listener = new ScriptedKeyListener();
   const registrar = createNativeHotkeyRegistrar({
     createKeyListener: () => listener as never,
     logger: silent,
@@ -154,6 +139,21 @@ it.each([
     ]),
   ).toEqual(expected);
   expect(sent.every(({ channel, payload }) => channel === payload.event)).toBe(true);
+});
+
+it.each([
+  ["a hold", `${PRESS}100-Ctrl`, "1000-Meta", ["up"]],
+  ["a tap", `${PRESS}100-Ctrl 100-Meta`, "", ["up"]],
+  ["a latch", LATCHED, "5000+Ctrl 5000+Meta 6000-Ctrl 6000-Meta", ["down", "up"]],
+])("hears late that the recording before %s has ended", (_name, before, after, phases) => {
+  const { registrar, sent, press } = startRegistrar();
+  press(before);
+  sent.length = 0;
+  registrar.clearLatchedState("recording-ended");
+  press(after);
+  vi.advanceTimersByTime(1000);
+  expect(sent.map(({ payload }) => payload.phase)).toEqual(phases);
+  expect(sent.every(({ payload }) => payload.gesture === "hold-dictation")).toBe(true);
 });
 
 it("ends a hold whose last letter key never came up", () => {

@@ -130,7 +130,9 @@ export function createNativeHotkeyRegistrar(
   }
 
   function clearLatchedState(reason = ""): void {
-    forgetLatch();
+    // A press that has latched nothing may be newer than the recording whose end is reported here:
+    // without its release, the recording that it starts would never end.
+    if (!activeGesture || activeGesture.latched) forgetLatch();
     log("native_clear_latched_state", { reason });
   }
 
@@ -144,6 +146,7 @@ export function createNativeHotkeyRegistrar(
   }
 
   function resetInputState(reason = ""): void {
+    forgetLatch();
     clearLatchedState(reason);
     forgetKeys();
     releaseWaits.endAll("input_reset");
