@@ -2,6 +2,7 @@ import type { BrowserWindow } from "electron";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { HotkeyPhase, HotkeyTriggerPayload } from "../../shared/native/hotkey-trigger.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
+import { overlayState } from "../overlay/overlay-state.ts";
 import {
   configureHotkeyEventBridge,
   markHotkeyEngineNotReady,
@@ -60,6 +61,10 @@ it("lets a recording end, but none start, while the overlay's page reloads", () 
   isLoading = false;
   markHotkeyEngineReady();
   expect([trigger("up"), trigger("down")]).toEqual([true, false]);
+  const { indicator } = overlayState;
+  overlayState.indicator = { ...indicator, phase: "recording", mode: "transcription" };
+  expect(trigger("down")).toBe(true);
+  overlayState.indicator = indicator;
 });
 
 it("stops asking a page that loads forever, until it reports ready again", () => {

@@ -3,6 +3,7 @@ import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { HotkeyEventName, HotkeyTriggerPayload } from "../../shared/native/hotkey-trigger.ts";
 import type { StartupHotkeyReport } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
+import { overlayState } from "../overlay/overlay-state.ts";
 import type { HotkeyRegistrar } from "./native-hotkey-registrar.ts";
 import { preparePaste } from "./paste-keystroke.ts";
 
@@ -43,13 +44,18 @@ export function sendHotkeyTrigger(
     if (payload.phase === "up" || payload.gesture.startsWith("stop-latched-")) preparePaste();
     return true;
   }
-  if (payload.phase === "down") {
-    runHook("Startup hotkey feedback failed:", () =>
-      hooks.onStartupHotkey?.({ status: "renderer-unavailable", eventName, payload }),
-    );
-  }
+  if (payload.phase === "down") reportEarlyStart({ eventName, payload });
   return false;
 }
+
+/** Tells the user that it is still too early, after a press as after a click on the mini bar. */
+export function reportEarlyStart(trigger: Omit<StartupHotkeyReport, "status"> = {}): void {
+  runHook("Startup hotkey feedback failed:", () =>
+    hooks.onStartupHotkey?.({ status: "renderer-unavailable", ...trigger }),
+  );
+}
+
+export const isHotkeyEngineReady = (): boolean => engineReady;
 
 export function markHotkeyEngineReady(): { success: true } {
   engineReady = true;
@@ -99,7 +105,10 @@ function areBothReady(): boolean {
 
 /** Nothing starts without the overlay; but a recording must end while the overlay's page reloads. */
 function isReadyFor({ phase, gesture }: HotkeyTriggerPayload): boolean {
-  const endsRecording = phase === "up" || gesture.startsWith("stop-latched-");
+  const { indicator } = overlayState;
+  // One that was started with the mouse ends with a plain press.
+  const isDictating = indicator.phase === "recording" && indicator.mode !== "meeting";
+  const endsRecording = phase === "up" || gesture.startsWith("stop-latched-") || isDictating;
   return endsRecording ? engineReady : areBothReady();
 }
 

@@ -1,6 +1,7 @@
 import { clipboard } from "electron";
 import type { OverlayAction, OverlayActionResult } from "../../shared/overlay/overlay-action.ts";
 import type { SettingsSectionId } from "../../shared/settings/app-config.ts";
+import { isHotkeyEngineReady, reportEarlyStart } from "../native/hotkey-event-bridge.ts";
 import { navigateMainWindowToSettings } from "../windows/main-window.ts";
 import { getLiveWindow, sendToSurface } from "../windows/window-state.ts";
 import { setOverlayIdleHoverState } from "./overlay-idle-hover.ts";
@@ -44,7 +45,10 @@ function copyToastDetails(action: OverlayAction): Outcome {
 }
 
 function controlEngine(action: OverlayAction): Outcome {
-  if (!getLiveWindow("engine")) {
+  // A page that is still loading would take the message and lose it.
+  const isEarlyStart = action.type === "start_transcription" && !isHotkeyEngineReady();
+  if (isEarlyStart) reportEarlyStart();
+  if (isEarlyStart || !getLiveWindow("engine")) {
     logOverlayAction("main_forward_failed", action, { reason: "engine-unavailable" });
     return { success: false, error: "The voice engine is unavailable." };
   }

@@ -1,0 +1,28 @@
+import { expect, it, vi } from "vitest";
+import {
+  configureHotkeyEventBridge,
+  markHotkeyEngineReady,
+} from "../native/hotkey-event-bridge.ts";
+import * as shell from "../windows/fake-shell.ts";
+import { windowState } from "../windows/window-state.ts";
+import { dispatchOverlayAction } from "./overlay-actions.ts";
+
+vi.mock("electron", () => import("../windows/fake-shell.ts"));
+
+it("starts nothing from the mini bar while the engine's page is loading, and says so", () => {
+  vi.spyOn(console, "info").mockReturnValue();
+  const sent: string[] = [];
+  windowState.windows.engine = new shell.BrowserWindow({}) as never;
+  windowState.registry = {
+    send: (_window: unknown, channel: string) => sent.push(channel) > 0,
+  } as never;
+  const onStartupHotkey = vi.fn();
+  configureHotkeyEventBridge({ onStartupHotkey });
+  const start = () => dispatchOverlayAction({ type: "start_transcription" }).success;
+
+  expect(start()).toBe(false);
+  markHotkeyEngineReady();
+  expect(start()).toBe(true);
+  expect(onStartupHotkey).toHaveBeenCalledOnce();
+  expect(sent).toEqual(["overlay-action"]);
+});
