@@ -9,10 +9,14 @@ import {
 import { recordingLifecycle, state } from "./runtime-state.ts";
 import { VoiceSessionStartupError } from "./start-errors.ts";
 
+const controller = { isRewriteOn: false };
 const api = {
   setIndicatorState: vi.fn(),
   showDesktopNotification: vi.fn(async () => ({ success: true })),
-  getOverlayTranscriptionImproveEnabled: vi.fn(async () => false),
+  getOverlayTranscriptionImproveEnabled: async () => controller.isRewriteOn,
+  setOverlayTranscriptionImproveEnabled: (enabled: boolean) => {
+    controller.isRewriteOn = enabled;
+  },
   getOverlayTranscriptionImproveCapability: vi.fn(async () => ({ available: true, reason: "" })),
   getAuthState: vi.fn(async () => signedOutAuthState()),
 };
@@ -57,6 +61,7 @@ beforeEach(() => {
   };
   state.currentMode = "transcription";
   state.overlayImproveWritingEnabled = false;
+  controller.isRewriteOn = false;
   state.mediaRecorder = null;
   state.pendingStopRequestedAtMs = null;
   clearActiveRecordingSessionState();
@@ -268,6 +273,18 @@ describe("a task switch", () => {
       expect(recorder.stop).toHaveBeenCalledTimes(endsDictation ? 1 : 0);
     },
   );
+});
+
+it("toggles the rewrite also after the controller's flag has changed with the settings", async () => {
+  const { actions } = record();
+  const toggle = () =>
+    actions.handleOverlayAction({ type: "toggle_improve", source: "overlay-wand" });
+  await toggle();
+  expect(state.activeRecordingMode).toBe("dictation");
+  controller.isRewriteOn = false;
+  await toggle();
+  await toggle();
+  expect(state.activeRecordingMode).toBe("transcription");
 });
 
 it("toggles the rewrite only for whoever may", async () => {

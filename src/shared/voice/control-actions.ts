@@ -373,14 +373,17 @@ export function createTranscriptionControlActions({
     if (state.isRecording && getActiveTask() === "copilot") return false;
     if (enabled && !(await canRewrite())) return false;
     const activeTask = getActiveTask();
+    const task = enabled ? "dictation" : "transcription";
     if (
       state.isRecording &&
       activeTask !== "copilot" &&
+      activeTask !== task &&
       canSwitchMutableRecordingTask(activeTask)
     ) {
-      const task = enabled ? "dictation" : "transcription";
-      return task === activeTask || (await switchTask(task, trigger));
+      return switchTask(task, trigger);
     }
+    // Also for the task that is running: the controller's flag, which the next toggle turns round,
+    // may have changed with the settings.
     applyImproveWriting(enabled);
     if (state.isRecording) publishQuickRecordingOverlayState(getActiveTask());
     return true;
