@@ -36,7 +36,9 @@ function changeImproveEnabled(ctx: IpcHandlerContext, value: boolean): void {
   improveEnabled = available && value;
   if (!available) return;
   const config = ctx.getConfig();
-  if (getImproveWritingPreferencesFromConfig(config).startMode !== "remember") return;
+  const { startMode, lastSelection } = getImproveWritingPreferencesFromConfig(config);
+  // The engine repeats the flag at the end of every recording.
+  if (startMode !== "remember" || lastSelection === improveEnabled) return;
   const improveWriting = { lastSelection: improveEnabled };
   try {
     const next = simplemerge<AppConfig>(config, { modes: { transcription: { improveWriting } } });

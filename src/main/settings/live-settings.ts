@@ -71,7 +71,7 @@ export function createLiveSettings(
 
   async function pullPreferences(
     reason: string,
-    { refreshOnUnauthorized = false } = {},
+    { refreshOnUnauthorized = false, isSecondTry = false } = {},
   ): Promise<typeof NOT_PULLED> {
     const { configState, runtimePolicyState, authManager } = state;
     if (!configState || !runtimePolicyState || !authManager) return NOT_PULLED;
@@ -103,6 +103,10 @@ export function createLiveSettings(
     }
     const isSameUser = userId !== "" && authManager.getAuthState().userId === userId;
     const applied = isSameUser && applySyncedConfig(outcome, revision, reason);
+    // Moving the overlay is enough to overtake a pull; the defaults must not stay for that.
+    if (isSameUser && !applied && !state.hasPulledPreferences && !isSecondTry) {
+      return pullPreferences(reason, { refreshOnUnauthorized, isSecondTry: true });
+    }
     return { applied, changed: outcome.changed, skippedBecause: "" };
   }
 

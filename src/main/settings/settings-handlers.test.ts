@@ -371,10 +371,11 @@ describe("the live settings", () => {
     expect(service.reads).toBe(1);
   });
 
-  it("drop a pull that a save or another account overtook", async () => {
+  it("drop a pull that a save or another account overtook, and pull again for the account", async () => {
     const overtakenBySave = live.syncSharedPreferencesAfterAuth();
     await call("save-config", { app: { audioCues: { start: false } } });
     await overtakenBySave;
+    expect(liveConfig().cleanupRules.vocabularyHints).toEqual(["Ada", "Lovelace"]);
     const overtakenByAccount = live.syncSharedPreferencesAfterAuth();
     signIn("eve");
     await overtakenByAccount;
