@@ -1,3 +1,4 @@
+import { DEFAULT_VALUE_LIMITS } from "../ipc/value-limits.ts";
 import { fitLivePreviewText } from "../overlay/live-preview-text.ts";
 import type {
   IndicatorOverlayDetails,
@@ -41,10 +42,17 @@ function getSharedDetails(options: IndicatorOptions): IndicatorOverlayDetails {
   };
 }
 
+/** An icon too long for the channel would cost the whole state; without one the letter shows. */
+function getAppBadge(badge: OverlayAppBadge | null | undefined): OverlayAppBadge | null {
+  if (!badge) return null;
+  const fits = badge.iconDataUrl.length <= DEFAULT_VALUE_LIMITS.maxStringLength;
+  return fits ? badge : { ...badge, iconDataUrl: "" };
+}
+
 function getCopilotDetails({ copilotOptions = {} }: IndicatorOptions): IndicatorOverlayDetails {
   return {
     includeScreenshot: copilotOptions.includeScreenshot !== false,
-    appBadge: copilotOptions.appBadge ?? null,
+    appBadge: getAppBadge(copilotOptions.appBadge),
   };
 }
 
@@ -62,7 +70,7 @@ export function buildVoiceRecordingIndicatorPayload(
             ? ""
             : trimmed(options.copilotUnavailableReason),
           improveWritingEnabled: options.improveWritingEnabled === true,
-          appBadge: options.appBadge ?? null,
+          appBadge: getAppBadge(options.appBadge),
         };
   return {
     phase: "recording",
