@@ -1,18 +1,12 @@
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
-import { createPlainRegistry } from "../../../dev/cloud/plain-registry.ts";
-import * as plainShell from "../../../dev/cloud/plain-shell.ts";
-import { runtimePolicyFor, signInPageUser } from "../../../dev/cloud/plain-user.ts";
-import { type DevCloud, startDevCloud } from "../../../dev/cloud/server.ts";
+import type { DevCloud } from "../../../dev/cloud/server.ts";
+import { startSignedInCloud } from "../../../dev/cloud/signed-in-cloud.ts";
 import type { ExecutionSession } from "../../shared/cloud/protocol.ts";
 import {
   createRealtimeSession,
   RealtimeTransportError,
 } from "../../shared/cloud/realtime-session.ts";
 import type { PageBridge } from "../../shared/ipc/page-bridge.ts";
-import { createAuthManager } from "../account/auth-manager.ts";
-import type { IpcHandlerContext } from "../app/handler-context.ts";
-import * as executionGateway from "./execution-gateway.ts";
-import { registerRealtimeSocketHost } from "./realtime-socket-host.ts";
 
 vi.mock("electron", () => import("../../../dev/cloud/plain-shell.ts"));
 vi.setConfig({ testTimeout: 30_000 });
@@ -26,28 +20,9 @@ let createSession: () => Promise<ExecutionSession>;
 // The engine's side on one end, the service on the other, and the controller's real socket host
 // between them.
 beforeAll(async () => {
-  cloud = await startDevCloud({ port: 0 });
-  plainShell.shell.browse = signInPageUser("Ann", "free");
-  const runtimePolicy = runtimePolicyFor(cloud);
-  const auth = createAuthManager({
-    runtimePolicy,
-    getMainWindow: () => null,
-    onAuthStateChanged: () => {},
-  });
-  await auth.signIn();
-  const shell = createPlainRegistry();
-  executionGateway.register(
-    {
-      getRuntimePolicy: () => runtimePolicy,
-      getCloudAuthHeaders: auth.getCloudAuthHeaders,
-      ensureFreshCloudAuth: auth.ensureFreshCloudAuth,
-    } as unknown as IpcHandlerContext,
-    shell.registry,
-  );
-  registerRealtimeSocketHost({
-    registry: shell.registry,
-    getCloudBaseUrl: () => cloud.baseUrl,
-  });
+  const signedIn = await startSignedInCloud();
+  cloud = signedIn.cloud;
+  const { shell } = signedIn;
   const listeners = new Set<(payload: never) => void>();
   shell.onEvent("realtime-socket-event", (event) => {
     for (const listener of listeners) listener(event as never);

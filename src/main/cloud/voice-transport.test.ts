@@ -1,8 +1,5 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
-import { createPlainRegistry } from "../../../dev/cloud/plain-registry.ts";
-import * as plainShell from "../../../dev/cloud/plain-shell.ts";
-import { runtimePolicyFor, signInPageUser } from "../../../dev/cloud/plain-user.ts";
-import { type DevCloud, startDevCloud } from "../../../dev/cloud/server.ts";
+import { startSignedInCloud } from "../../../dev/cloud/signed-in-cloud.ts";
 import { speak } from "../../../dev/cloud/spoken.ts";
 import {
   type CloudFetchRequest,
@@ -12,11 +9,6 @@ import {
   type RealtimeServerFrame,
   workflowInputForTask,
 } from "../../shared/cloud/protocol.ts";
-import { createAuthManager } from "../account/auth-manager.ts";
-import type { IpcHandlerContext } from "../app/handler-context.ts";
-import * as cloudProxy from "./cloud-proxy-handlers.ts";
-import * as executionGateway from "./execution-gateway.ts";
-import { registerRealtimeSocketHost } from "./realtime-socket-host.ts";
 
 vi.mock("electron", () => import("../../../dev/cloud/plain-shell.ts"));
 // Speech recognition shares the machine with every other test.
@@ -26,34 +18,13 @@ const SENTENCE = "the meeting starts at ten in the morning";
 const { wav, pcm } = speak(SENTENCE);
 const BYTES_PER_SAMPLE = 2;
 
-let cloud: DevCloud;
-let shell: ReturnType<typeof createPlainRegistry>;
-let sockets: ReturnType<typeof registerRealtimeSocketHost>;
+type SignedInCloud = Awaited<ReturnType<typeof startSignedInCloud>>;
+let cloud: SignedInCloud["cloud"];
+let shell: SignedInCloud["shell"];
+let sockets: SignedInCloud["sockets"];
 
 beforeAll(async () => {
-  cloud = await startDevCloud({ port: 0 });
-  plainShell.shell.browse = signInPageUser("Ann", "free");
-  const runtimePolicy = runtimePolicyFor(cloud);
-  const auth = createAuthManager({
-    runtimePolicy,
-    getMainWindow: () => null,
-    onAuthStateChanged: () => {},
-  });
-  await auth.signIn();
-  shell = createPlainRegistry();
-  const ctx = {
-    getRuntimePolicy: () => runtimePolicy,
-    getAuthState: auth.getAuthState,
-    getCloudAuthHeaders: auth.getCloudAuthHeaders,
-    ensureFreshCloudAuth: auth.ensureFreshCloudAuth,
-    refreshAuth: () => auth.refresh({ force: true }),
-  } as unknown as IpcHandlerContext;
-  executionGateway.register(ctx, shell.registry);
-  cloudProxy.register(ctx, shell.registry);
-  sockets = registerRealtimeSocketHost({
-    registry: shell.registry,
-    getCloudBaseUrl: () => cloud.baseUrl,
-  });
+  ({ cloud, shell, sockets } = await startSignedInCloud());
 });
 afterAll(() => cloud.stop());
 
