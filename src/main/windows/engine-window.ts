@@ -3,27 +3,21 @@ import { markHotkeyEngineNotReady } from "../native/hotkey-event-bridge.ts";
 import { handleEngineVoiceInterruption } from "../overlay/overlay-indicator.ts";
 import { answerPagePermissions } from "./page-permissions.ts";
 import { lockToSurfacePage } from "./renderer-page-loader.ts";
-import { getRendererSupervisor } from "./surface-recovery.ts";
+import { getRendererSupervisor, onRendererReloading } from "./surface-recovery.ts";
 import {
   RENDERER_WEB_PREFERENCES,
   relayPageConsole,
   startLoadingSurfacePage,
 } from "./surface-window.ts";
-import { getLiveWindow, reportEngineReset, windowState } from "./window-state.ts";
-
-/** "killed" too: nothing else would bring the hidden page back. */
-const RELOADED_EXIT_REASONS: readonly string[] = [
-  "abnormal-exit",
-  "crashed",
-  "oom",
-  "integrity-failure",
-  "killed",
-];
+import { getLiveWindow, reportEngineReset, sendToSurface, windowState } from "./window-state.ts";
 
 function resetEngine(reason: string): void {
   markHotkeyEngineNotReady();
   reportEngineReset(reason);
+  if (!windowState.appQuitting) handleEngineVoiceInterruption();
 }
+
+onRendererReloading("engine", () => resetEngine("reload"));
 
 function recoverFromEngineFailures(window: BrowserWindow): void {
   const supervisor = getRendererSupervisor("engine");
@@ -32,15 +26,17 @@ function recoverFromEngineFailures(window: BrowserWindow): void {
     const resetReason = `render-process-gone:${reason}`;
     console.error("[engine] process gone:", reason);
     resetEngine(resetReason);
-    if (windowState.appQuitting) return;
-    handleEngineVoiceInterruption();
-    if (RELOADED_EXIT_REASONS.includes(reason)) {
+    if (!windowState.appQuitting && reason !== "clean-exit") {
       void supervisor.recover(resetReason, { forceReload: true });
     }
   });
   window.webContents.on("unresponsive", () => {
     console.error("[engine] engine window became unresponsive");
-    handleEngineVoiceInterruption();
+    if (handleEngineVoiceInterruption()) {
+      // Should the page come to itself again, it must not go on listening behind the user's back.
+      const cancel = { reason: "engine-unresponsive", triggeredAtMs: Date.now() };
+      sendToSurface("engine", "quick-recording-cancel", cancel);
+    }
     void supervisor.recover("engine-unresponsive");
   });
 }

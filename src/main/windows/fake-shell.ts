@@ -48,6 +48,7 @@ export class FakePage extends EventEmitter {
   stop() {}
   forcefullyCrashRenderer() {
     this.isHung = false;
+    setTimeout(() => this.emit("render-process-gone", {}, { reason: "crashed" }));
   }
   focus() {}
 }
@@ -59,6 +60,7 @@ export class BrowserWindow extends EventEmitter {
   visible = false;
   focused = false;
   destroyed = false;
+  minimized = false;
   /** What the mouse does: true when clicks fall through. */
   ignoresMouse = false;
   bounds: Rectangle;
@@ -77,7 +79,7 @@ export class BrowserWindow extends EventEmitter {
   isDestroyed = () => this.destroyed;
   isVisible = () => this.visible;
   isFocused = () => this.focused;
-  isMinimized = () => false;
+  isMinimized = () => this.minimized;
   isMaximized = () => false;
   getBounds = () => this.bounds;
   setBounds(bounds: Rectangle) {
@@ -93,6 +95,15 @@ export class BrowserWindow extends EventEmitter {
   hide() {
     this.visible = false;
     this.emit("hide");
+  }
+  /** As on Linux: the window still counts as visible. */
+  minimize() {
+    this.minimized = true;
+    this.emit("minimize");
+  }
+  restore() {
+    this.minimized = false;
+    this.emit("restore");
   }
   focus() {
     this.focused = true;
@@ -126,4 +137,7 @@ export const nativeTheme = new EventEmitter();
 export const dialog = { showMessageBox: async () => ({ response: 1 }) };
 export const clipboard = { writeText: () => {} };
 export class Tray extends EventEmitter {}
-export const Menu = { buildFromTemplate: () => ({ popup: () => {} }) };
+export const Menu = {
+  buildFromTemplate: () => ({ popup: () => {} }),
+  setApplicationMenu: () => {},
+};

@@ -10,6 +10,7 @@ import { lockToSurfacePage } from "./renderer-page-loader.ts";
 import {
   RENDERER_WEB_PREFERENCES,
   recoverFromPageFailures,
+  relayPageConsole,
   startLoadingSurfacePage,
 } from "./surface-window.ts";
 import { getLiveWindow, isLiveWindow, sendToSurface, windowState } from "./window-state.ts";
@@ -44,6 +45,8 @@ export function createPanelWindow(): BrowserWindow {
   lockToSurfacePage(window, "copilot-panel");
   positionPanelWindow(window);
   attachEditableContextMenu(window);
+  // Nothing else that this page prints: it holds the user's questions and the answers to them.
+  relayPageConsole(window, "copilot-panel", "[page-crash]");
   recoverFromPageFailures(window, "copilot-panel", { tag: "copilot-panel" });
   window.on("closed", () => {
     restorePanelFocusLease("panel-closed");

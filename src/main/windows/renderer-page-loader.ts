@@ -15,11 +15,13 @@ export function developmentOrigin(): string {
   return (origin ?? "").trim().replace(/\/+$/, "");
 }
 
+export const RENDERER_ASSET_NOT_FOUND = "Renderer asset not found";
+
 export async function loadRendererPage(window: BrowserWindow, pageName: string): Promise<void> {
   const origin = developmentOrigin();
   if (origin) return window.loadURL(`${origin}/${pageName}`);
   const pagePath = path.join(rendererDistDir(), pageName);
-  if (!existsSync(pagePath)) throw new Error(`Renderer asset not found: ${pagePath}`);
+  if (!existsSync(pagePath)) throw new Error(`${RENDERER_ASSET_NOT_FOUND}: ${pagePath}`);
   return window.loadFile(pagePath);
 }
 

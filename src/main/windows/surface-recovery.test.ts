@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import * as shell from "./fake-shell.ts";
 import { recoverRendererWindowsAfterWake } from "./surface-recovery.ts";
+import { recoverFromPageFailures } from "./surface-window.ts";
 import { windowState } from "./window-state.ts";
 
 vi.mock("electron", () => import("./fake-shell.ts"));
@@ -11,6 +12,7 @@ const open = (surface: Surface, visible = false) => {
   const window = new shell.BrowserWindow({});
   window.visible = visible;
   windowState.windows[surface] = window as never;
+  recoverFromPageFailures(window as never, surface, { tag: surface });
   return window.webContents;
 };
 
@@ -61,6 +63,24 @@ it("loads a page that hangs for good into a new process", async () => {
   open("main", true).isHung = true;
   healthyAfterLoads = { main: 1 };
   expect(await recover()).toBe(1);
+});
+
+it("leaves a page alone that three loads did not bring back", async () => {
+  const page = open("main", true);
+  healthyAfterLoads = { main: 99 };
+  await recover();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(page.loads).toBe(3);
+});
+
+it("brings back a page whose process is lost once more while it loads", async () => {
+  const page = open("copilot-panel");
+  const loadFile = vi.spyOn(shell.BrowserWindow.prototype, "loadFile");
+  loadFile.mockRejectedValueOnce(new Error("ERR_FAILED (-2) loading 'file:///panel.html'"));
+  page.emit("render-process-gone", {}, { reason: "killed" });
+  page.emit("render-process-gone", {}, { reason: "killed" });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(page.loads).toBe(1);
 });
 
 it("answers two wake-ups in a row with one recovery", async () => {

@@ -8,7 +8,11 @@ import {
   markHotkeyOverlayRendererReady,
 } from "../native/hotkey-event-bridge.ts";
 import { OVERLAY_LIFECYCLE_TIMING } from "../overlay/overlay-lifecycle-timing.ts";
-import { developmentOrigin, loadRendererPage } from "./renderer-page-loader.ts";
+import {
+  developmentOrigin,
+  loadRendererPage,
+  RENDERER_ASSET_NOT_FOUND,
+} from "./renderer-page-loader.ts";
 import {
   coordinateRendererWakeRecovery,
   createRendererLoadCoordinator,
@@ -29,7 +33,7 @@ import {
   type RendererRecoveryOptions,
   type RendererSurfaceSupervisor,
 } from "./renderer-surface-supervisor.ts";
-import { getLiveWindow, reportEngineReset, windowState } from "./window-state.ts";
+import { getLiveWindow, windowState } from "./window-state.ts";
 
 const {
   rendererHealthTimeoutMs: WAKE_RENDERER_HEALTH_TIMEOUT_MS,
@@ -60,13 +64,6 @@ export async function requestRendererHealth(
 }
 
 const reloadListeners = new Map<RendererSurface, () => void>([
-  [
-    "engine",
-    () => {
-      markHotkeyEngineNotReady();
-      reportEngineReset("reload");
-    },
-  ],
   ["overlay", () => void markHotkeyOverlayRendererNotReady()],
 ]);
 
@@ -80,14 +77,19 @@ function markRendererReady(label: RendererSurface): void {
   if (label === "overlay") markHotkeyOverlayRendererReady();
 }
 
+/** Also a load that failed because the page's process ended: nothing else would try again. */
 function isRetryable(error: unknown): boolean {
   if (error instanceof RendererRecoveryError) {
     return error.health?.reason !== "dev-server-unavailable";
   }
-  return isRecoverableDevRendererFailure(errorMessage(error), developmentOrigin());
+  return !errorMessage(error).startsWith(RENDERER_ASSET_NOT_FOUND);
 }
 
-async function attemptReload(window: BrowserWindow, label: RendererSurface): Promise<boolean> {
+async function attemptReload(
+  window: BrowserWindow,
+  label: RendererSurface,
+  { isLast }: { isLast: boolean },
+): Promise<boolean> {
   await waitForDevRendererServer(developmentOrigin());
   if (window.isDestroyed() || windowState.appQuitting) return false;
   const attempt = new AbortController();
@@ -108,7 +110,8 @@ async function attemptReload(window: BrowserWindow, label: RendererSurface): Pro
         loadSurfacePage.cancel(window);
         window.webContents.stop();
         // A hung page takes no new document however often it is asked: its process has to go first.
-        window.webContents.forcefullyCrashRenderer();
+        // With no attempt to follow, its end would only start the next recovery.
+        if (!isLast) window.webContents.forcefullyCrashRenderer();
       },
     });
     return true;
@@ -130,14 +133,15 @@ async function reloadRendererWindowAfterWake(
     health,
   });
   for (let attempt = 1; ; attempt += 1) {
+    const isLast = attempt >= WAKE_RENDERER_RELOAD_MAX_ATTEMPTS;
     try {
-      if (!(await attemptReload(window, label))) return null;
+      if (!(await attemptReload(window, label, { isLast }))) return null;
       markRendererReady(label);
       console.warn(`[${label}] wake renderer reload completed.`, { pageName, attempt });
       return true;
     } catch (error) {
       const message = errorMessage(error);
-      if (attempt >= WAKE_RENDERER_RELOAD_MAX_ATTEMPTS || !isRetryable(error)) {
+      if (isLast || !isRetryable(error)) {
         console.error(`[${label}] wake renderer reload failed:`, message);
         return null;
       }

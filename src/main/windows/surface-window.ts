@@ -28,9 +28,13 @@ export function startLoadingSurfacePage(window: BrowserWindow, surface: Renderer
   });
 }
 
-/** Writes what the page logs into the controller's log, each line at its own level. */
-export function relayPageConsole(window: BrowserWindow, tag: string): void {
+/**
+ * Writes what the page logs into the controller's log, each line at its own level; with `prefix`
+ * only the lines that begin with it.
+ */
+export function relayPageConsole(window: BrowserWindow, tag: string, prefix = ""): void {
   window.webContents.on("console-message", ({ level, message, sourceId, lineNumber }) => {
+    if (!message.startsWith(prefix)) return;
     const write =
       { debug: console.debug, info: console.info, warning: console.warn, error: console.error }[
         level
@@ -39,14 +43,12 @@ export function relayPageConsole(window: BrowserWindow, tag: string): void {
   });
 }
 
-const CRASH_REASONS: readonly string[] = ["abnormal-exit", "crashed", "oom", "integrity-failure"];
-
 export interface PageFailureOptions {
   /** Stands before each log line. */
   tag: string;
   /** What the line about a hanging page calls it. */
   hungName?: string;
-  /** Also brings back a page whose process was ended, as a system short of memory does. */
+  /** Says nothing any more, now that every lost page comes back. */
   reloadsWhenKilled?: boolean;
   onProcessGone?: (reason: string) => void;
 }
@@ -55,14 +57,14 @@ export interface PageFailureOptions {
 export function recoverFromPageFailures(
   window: BrowserWindow,
   surface: RendererSurface,
-  { tag, hungName = "renderer", reloadsWhenKilled = false, onProcessGone }: PageFailureOptions,
+  { tag, hungName = "renderer", onProcessGone }: PageFailureOptions,
 ): void {
   const supervisor = getRendererSupervisor(surface);
   window.webContents.on("render-process-gone", (_event, details) => {
     const reason = details?.reason || "unknown";
     onProcessGone?.(reason);
     console.error(`[${tag}] process gone:`, reason);
-    if (CRASH_REASONS.includes(reason) || (reloadsWhenKilled && reason === "killed")) {
+    if (reason !== "clean-exit") {
       void supervisor.recover(`render-process-gone:${reason}`, { forceReload: true });
     }
   });
