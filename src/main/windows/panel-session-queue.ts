@@ -1,6 +1,7 @@
 type Fields = Record<string, unknown>;
 
-export type PanelSessionChannel = "panel-llm-delta" | "panel-llm-result";
+export type PanelSessionChannel =
+  "panel-llm-delta" | "panel-llm-result" | "panel-transcription-done";
 
 export interface PanelSessionMessage {
   sessionId: number;

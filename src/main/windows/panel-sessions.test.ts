@@ -10,6 +10,7 @@ async function openPanel() {
   panel.setIpcRegistry({
     send: (_window: unknown, channel: string, payload: Record<string, unknown>) =>
       sent.push([channel, payload]) > 0,
+    requestRendererHealth: async () => ({ ok: true }),
   } as never);
   return {
     ...panel,
@@ -23,24 +24,43 @@ async function openPanel() {
 
 beforeEach(() => {
   vi.resetModules();
-  vi.spyOn(console, "warn").mockImplementation(() => {});
-  vi.spyOn(console, "info").mockImplementation(() => {});
+  for (const level of ["info", "warn", "error"] as const) {
+    vi.spyOn(console, level).mockImplementation(() => {});
+  }
 });
 afterEach(() => vi.restoreAllMocks());
 
 it("keeps what a session is told until the page has a tab for it", async () => {
   const panel = await openPanel();
-  const sessionId = panel.showPanelWithData({ transcript: "why" });
+  const sessionId = panel.showPanelWithData({ recordingAlreadyStarted: true });
+  panel.sendRecordingDoneToActivePanel({ content: "Why?" });
   panel.sendToPanelSession("panel-llm-delta", { content: "Be" });
   panel.sendToPanelSession("panel-llm-result", { content: "Old" });
   panel.sendToPanelSession("panel-llm-delta", { content: "cause" });
   panel.sendToPanelSession("panel-llm-result", { content: "Because" });
-  expect(panel.sent).toEqual([]);
+  expect(panel.channels().filter((channel) => channel !== "panel-focus-input")).toEqual([]);
   panel.ready();
   expect(panel.channels()).toEqual(["panel-new-session"]);
   expect(panel.apply(sessionId)).toBe(true);
   const messages = panel.sent.slice(1).filter(([channel]) => channel !== "panel-focus-input");
-  expect(messages.map(([, payload]) => payload.content)).toEqual(["Be", "cause", "Because"]);
+  expect(messages.map(([, payload]) => payload.content)).toEqual([
+    "Why?",
+    "Be",
+    "cause",
+    "Because",
+  ]);
+});
+
+it("shows a session whose page is lost before it was seen, once the next page has it", async () => {
+  const panel = await openPanel();
+  const sessionId = panel.showPanelWithData({ deferPanelFocus: true });
+  panel.ready();
+  panel.window().webContents.emit("render-process-gone", {}, { reason: "crashed" });
+  expect(panel.apply(sessionId)).toBe(false);
+  await vi.waitFor(() => expect(panel.window().webContents.loads).toBe(1));
+  panel.ready();
+  expect(panel.apply(sessionId)).toBe(true);
+  expect(panel.window().visible).toBe(true);
 });
 
 it("ignores the confirmation of a session that was overtaken", async () => {

@@ -125,14 +125,15 @@ onRendererReloading("copilot-panel", () => {
 
 /** A fresh page has no tabs: it gets the active session once more, under the same id. */
 function handOverActiveSessionAgain(): void {
-  const wasVisible = getPanelWindow()?.isVisible() ?? false;
-  panelState.forgetAppliedSessions();
   const { snapshot } = panelState;
+  const sessionId = normalizePanelSessionId(snapshot?.sessionId);
+  const wasPresented = panelState.appliedSessionIds.has(sessionId);
+  panelState.forgetAppliedSessions();
   if (panelState.pendingData || !snapshot) return;
   panelState.pendingData = { ...snapshot };
-  panelState.assignedSessionId =
-    normalizePanelSessionId(snapshot.sessionId) || panelState.assignedSessionId;
-  panelState.shouldRestoreHidden = !wasVisible;
+  panelState.assignedSessionId = sessionId || panelState.assignedSessionId;
+  // A session that the user has not seen yet is still to be shown.
+  if (wasPresented) panelState.shouldRestoreHidden = !getPanelWindow()?.isVisible();
 }
 
 export function markPanelSessionApplied(window: BrowserWindow | null, sessionId: unknown): boolean {
@@ -155,6 +156,8 @@ export function markPanelSessionApplied(window: BrowserWindow | null, sessionId:
 function findRefusal(window: BrowserWindow | null, sessionId: number): string {
   if (sessionId === 0) return "invalid-session";
   if (sessionId !== panelState.assignedSessionId) return "stale-session";
+  // It waits for the next page, so this word comes from the one that is being replaced.
+  if (sessionId === panelState.pendingData?.sessionId) return "stale-session";
   if (window !== windowState.windows["copilot-panel"]) return "stale-window";
   return isLiveWindow(window) ? "" : "destroyed-window";
 }
@@ -230,7 +233,7 @@ export function sendRecordingDoneToActivePanel(payload: unknown): number | false
     ...summarize(payload),
   });
   const message = { ...fieldsOf(payload), source: "copilot-panel", sessionId };
-  sendToSurface("copilot-panel", "panel-transcription-done", message);
+  sendToPanelSession("panel-transcription-done", message);
   focusPanelWindow();
   return sessionId;
 }
