@@ -91,7 +91,11 @@ function followMainWindow(window: BrowserWindow): void {
     refreshTrayContextMenu();
   });
   window.on("hide", refreshTrayContextMenu);
-  window.on("restore", reassertOverlayIfActive);
+  window.on("minimize", refreshTrayContextMenu);
+  window.on("restore", () => {
+    reassertOverlayIfActive();
+    refreshTrayContextMenu();
+  });
   window.on("close", (event) => {
     closePolicy.handleClose({
       preventDefault: () => event.preventDefault(),
@@ -109,6 +113,12 @@ function followMainWindow(window: BrowserWindow): void {
     windowState.windows.main = null;
     refreshTrayContextMenu();
   });
+}
+
+/** On Linux the shell counts a minimised window as visible. */
+export function isMainWindowVisible(): boolean {
+  const window = getLiveWindow("main");
+  return Boolean(window?.isVisible() && !window.isMinimized());
 }
 
 export function showMainWindow(): void {
@@ -131,7 +141,7 @@ export function hideMainWindow(): void {
 }
 
 export function toggleMainWindow(): void {
-  if (getLiveWindow("main")?.isVisible()) hideMainWindow();
+  if (isMainWindowVisible()) hideMainWindow();
   else showMainWindow();
 }
 

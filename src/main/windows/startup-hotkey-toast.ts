@@ -56,6 +56,7 @@ function ensureStartupHotkeyToastWindow(): BrowserWindow | null {
       focusable: false,
       webPreferences: { ...ISOLATED_WEB_PREFERENCES, backgroundThrottling: false },
     });
+    window.setIgnoreMouseEvents(true);
     showOnEveryWorkspace(window);
     window.on("closed", () => {
       hideStartupHotkeyLoadingToast();

@@ -4,12 +4,13 @@ import type { AppConfig, SettingsSectionId } from "../../shared/settings/app-con
 import { getApplicationName } from "../../shared/settings/config-normalize.ts";
 import {
   hideMainWindow,
+  isMainWindowVisible,
   navigateMainWindowToSettings,
   showMainWindow,
   toggleMainWindow,
 } from "./main-window.ts";
 import { APP_ICON_PATH, resolveAssetPath } from "./packaged-assets.ts";
-import { getLiveWindow, windowState } from "./window-state.ts";
+import { windowState } from "./window-state.ts";
 
 export interface TrayMenuOptions {
   mainWindowVisible?: boolean;
@@ -46,6 +47,9 @@ export function buildTrayMenuTemplate({
   ];
 }
 
+/** macOS does not scale a tray image to the height of its menu bar. */
+const MAC_TRAY_ICON_SIZE = { width: 18, height: 18 };
+
 /** A menu takes a single "&" for the mark of an access key and swallows it. */
 const escapeAccessKey = (item: MenuItemConstructorOptions): MenuItemConstructorOptions =>
   item.label ? { ...item, label: item.label.replaceAll("&", "&&") } : item;
@@ -53,7 +57,7 @@ const escapeAccessKey = (item: MenuItemConstructorOptions): MenuItemConstructorO
 export function refreshTrayContextMenu(): void {
   if (!windowState.tray) return;
   const template = buildTrayMenuTemplate({
-    mainWindowVisible: getLiveWindow("main")?.isVisible() ?? false,
+    mainWindowVisible: isMainWindowVisible(),
     onShow: showMainWindow,
     onHide: hideMainWindow,
     onSettings: (section) => navigateMainWindowToSettings(section),
@@ -75,7 +79,8 @@ export function createTray(cfg?: AppConfig | null): void {
       console.warn("Tray icon could not be loaded. Tray disabled.");
       return;
     }
-    windowState.tray = new Tray(image);
+    const isMac = process.platform === "darwin";
+    windowState.tray = new Tray(isMac ? image.resize(MAC_TRAY_ICON_SIZE) : image);
   } catch (error) {
     console.warn("Tray icon failed to load. Tray disabled.", errorMessage(error));
     return;

@@ -1,0 +1,17 @@
+import { expect, it, vi } from "vitest";
+import type * as shell from "./fake-shell.ts";
+import { createMainWindow, toggleMainWindow } from "./main-window.ts";
+import { windowState } from "./window-state.ts";
+
+vi.mock("electron", () => import("./fake-shell.ts"));
+
+it("comes back from the task bar at a click on the tray, and hides at the next", () => {
+  createMainWindow();
+  const window = windowState.windows.main as unknown as shell.BrowserWindow;
+  window.show();
+  window.minimize();
+  toggleMainWindow();
+  expect(window).toMatchObject({ visible: true, minimized: false });
+  toggleMainWindow();
+  expect(window.visible).toBe(false);
+});
