@@ -48,7 +48,6 @@ function getMainWindowTitleBarOptions(): BrowserWindowConstructorOptions {
 
 function attachMainWindowTitleBar(window: BrowserWindow): void {
   if (process.platform !== "win32") return;
-  window.removeMenu();
   const followTheme = () => window.setTitleBarOverlay(getTitleBarOverlay());
   nativeTheme.on("updated", followTheme);
   window.on("closed", () => nativeTheme.off("updated", followTheme));
