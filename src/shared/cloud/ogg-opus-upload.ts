@@ -73,12 +73,12 @@ export function noteOggOpus(wav: Blob, encoded: Promise<Blob | null>): void {
 }
 
 /** A tenth of the size of the WAV; null when that cannot be had, and the WAV goes as it is. */
-export function encodeWavAsOggOpus(wav: Blob): Promise<Blob | null> {
-  if (!wav.type.includes("wav")) return Promise.resolve(null);
-  let encoding = encodings.get(wav);
-  if (!encoding) {
-    encoding = encode(wav);
-    encodings.set(wav, encoding);
-  }
+export async function encodeWavAsOggOpus(wav: Blob): Promise<Blob | null> {
+  if (!wav.type.includes("wav")) return null;
+  const known = await encodings.get(wav);
+  if (known) return known;
+  // A page has one encoder, and whatever else begins to encode takes it away.
+  const encoding = encode(wav).then((file) => file ?? encode(wav));
+  encodings.set(wav, encoding);
   return encoding;
 }

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { encodePcmChunksToWavBytes } from "../audio/pcm-wav.ts";
 import type { PageBridge } from "../ipc/page-bridge.ts";
 import { state } from "../voice/runtime-state.ts";
 import { buildHistoryEntryPayload, type HistoryEntryPayload } from "./history-entry-payload.ts";
@@ -42,6 +43,27 @@ it("warns, and announces nothing, when an entry is refused or cannot be sent", a
   ]);
   expect(state.dictationLastRequestId).not.toBe("lost");
   expect(onUpdated).not.toHaveBeenCalled();
+});
+
+it("keeps the audio of a long recording in its encoded form", async () => {
+  saveHistoryEntry.mockResolvedValue({ success: true, id: 1 });
+  const encoded = new Uint8Array([79, 103, 103, 83]);
+  const accept = async () => ({ success: true });
+  // Another recording takes the page's only encoder away once.
+  const finishCloudOpus = vi.fn(async () => ({ success: true, audio: encoded }));
+  finishCloudOpus.mockRejectedValueOnce(new Error("The encoder was canceled."));
+  vi.stubGlobal("api", {
+    saveHistoryEntry,
+    startCloudOpus: accept,
+    writeCloudOpus: accept,
+    finishCloudOpus,
+    cancelCloudOpus: accept,
+  } as unknown as PageBridge);
+  const bytes = encodePcmChunksToWavBytes([new Uint8Array(32 * 1024 * 1024)]);
+  const entry = buildHistoryEntryPayload({ audio: { mimeType: "audio/wav", bytes } });
+  await persistHistoryEntry(entry);
+  const audio = { mimeType: "audio/ogg", bytes: encoded };
+  expect(saveHistoryEntry).toHaveBeenCalledWith({ ...entry, audio });
 });
 
 it("saves the text of a recording that is too long to be kept", async () => {

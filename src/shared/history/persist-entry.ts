@@ -1,3 +1,4 @@
+import { encodeWavAsOggOpus } from "../cloud/ogg-opus-upload.ts";
 import { errorMessage } from "../errors/error-message.ts";
 import { bridge } from "../ipc/page-bridge.ts";
 import { RICH_MEDIA_VALUE_LIMITS } from "../ipc/value-limits.ts";
@@ -13,7 +14,7 @@ const TOAST_COOLDOWN_MS = 30_000;
 export async function persistHistoryEntry(payload: HistoryEntryPayload): Promise<void> {
   if (!bridge().saveHistoryEntry) return;
   try {
-    const answer = await bridge().saveHistoryEntry(withoutOversizedMedia(payload));
+    const answer = await bridge().saveHistoryEntry(await withoutOversizedMedia(payload));
     if (!answer?.success) {
       console.error("Failed to save history entry:", answer?.error || "Unknown error.");
       warn("Failed to save this item to local history.", "history:save_failed");
@@ -34,18 +35,26 @@ export function persistHistoryEntryInBackground(payload: HistoryEntryPayload): v
   });
 }
 
+const fits = (attachment: BinaryAttachment | null) =>
+  (attachment?.bytes.byteLength ?? 0) <= RICH_MEDIA_VALUE_LIMITS.maxBinaryBytes;
+
 /**
  * A channel refuses the whole record over one attachment that is too large, and the uncompressed
  * audio of a dictation reaches that size after some twelve minutes. Its text must not go with it.
  */
-function withoutOversizedMedia(payload: HistoryEntryPayload): HistoryEntryPayload {
-  const fits = (attachment: BinaryAttachment | null) =>
-    (attachment?.bytes.byteLength ?? 0) <= RICH_MEDIA_VALUE_LIMITS.maxBinaryBytes;
+async function withoutOversizedMedia(payload: HistoryEntryPayload): Promise<HistoryEntryPayload> {
+  const audio = fits(payload.audio) ? payload.audio : await compress(payload.audio);
   return {
     ...payload,
-    audio: fits(payload.audio) ? payload.audio : null,
+    audio: fits(audio) ? audio : null,
     screenshot: fits(payload.screenshot) ? payload.screenshot : null,
   };
+}
+
+async function compress(audio: BinaryAttachment | null): Promise<BinaryAttachment | null> {
+  if (!audio) return null;
+  const file = await encodeWavAsOggOpus(new Blob([audio.bytes], { type: audio.mimeType }));
+  return file && { mimeType: file.type, bytes: new Uint8Array(await file.arrayBuffer()) };
 }
 
 function warn(message: string, dedupeKey: string): void {
