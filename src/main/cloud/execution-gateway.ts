@@ -61,7 +61,7 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
       if (refreshed?.isAuthenticated) response = await post();
     }
     const answer = parseJsonSafe(await response.text());
-    if (!response.ok) throw new Error(failureText(response.status, answer));
+    if (!response.ok) throw toFailure(response.status, answer);
     // Not checked here: the engine, which uses it, refuses an answer that lacks anything.
     const session = answer as ExecutionSession;
     const fetched = {
@@ -93,8 +93,16 @@ function readTransport(value?: string): Pick<ExecutionSessionBody, "forceTranspo
   return value === "batch" || value === "realtime" ? { forceTransport: value } : {};
 }
 
+/** All that a page gets of a failure is its name and its text: a refusal's reason goes as the name. */
+function toFailure(status: number, answer: unknown): Error {
+  const failure = new Error(failureText(status, answer));
+  const { code } = (answer ?? {}) as CloudErrorBody;
+  // A service that is out of order has refused nothing.
+  if (status < 500 && code) failure.name = code;
+  return failure;
+}
+
 function failureText(status: number, answer: unknown): string {
-  // The engine knows this text, whatever words the service has for it.
   if (status === UPGRADE_REQUIRED_STATUS) return UPDATE_REQUIRED_MESSAGE;
   const { error, message } = (answer ?? {}) as CloudErrorBody;
   const text = error ?? message;

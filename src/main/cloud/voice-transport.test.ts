@@ -110,8 +110,14 @@ test("a session request survives a token that ended early, and is refused with t
   cloud.revokeApiTokens();
   expect((await openSession("realtime")).requestId).toBe(requestId);
 
-  cloud.script.refuseNext({ path: "/v2/ai/session", status: 429, message: "No words left." });
-  await expect(openSession("realtime")).rejects.toThrow("No words left.");
+  const refusal = { path: "/v2/ai/session", code: "quota_exhausted", message: "No words left." };
+  cloud.script.refuseNext({ ...refusal, status: 429 });
+  // As a text, which is all that reaches a page.
+  await expect(openSession("realtime").catch(String)).resolves.toBe(
+    "quota_exhausted: No words left.",
+  );
+  cloud.script.refuseNext({ ...refusal, status: 502 });
+  await expect(openSession("realtime").catch(String)).resolves.toBe("Error: No words left.");
 });
 
 describe("a streamed recording", () => {

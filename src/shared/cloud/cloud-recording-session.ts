@@ -75,17 +75,19 @@ function createCloudRecording(start: CloudRecordingStart): CloudRecording {
   const capture = createCloudCapture();
   const transport = createCloudVoiceTransport({
     sessionPromise: preparedSessionPromise,
+    requestSession: (task) => createCloudExecutionSession({ task, traceId: requestId, signal }),
     task: toExecutionTask(modeAtStart),
     capture,
     preview,
     stageTimings,
     onSession: (session) => {
+      recording.cloudSession = Promise.resolve(session);
       if (session.transport === "realtime" || state.activeVoiceRequestId !== requestId) return;
       state.activeRecordingTransport = "batch";
       state.activeRealtimeSession = null;
     },
     // There is no use in speaking on; what was said is kept for another try.
-    onFailure: () => {
+    onRefusal: () => {
       if (state.isRecording) recording.recorder?.stop();
     },
   });
@@ -93,7 +95,6 @@ function createCloudRecording(start: CloudRecordingStart): CloudRecording {
     { requestId, signal, preview, stageTimings, localSpeech: null, cloud: transport },
     triggerContext,
   );
-  recording.cloudSession = preparedSessionPromise;
   signal?.addEventListener("abort", transport.cancel, { once: true });
   return { recording, capture, transport };
 }

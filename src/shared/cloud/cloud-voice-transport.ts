@@ -4,6 +4,7 @@ import type { TraceDetail } from "../history/trace-detail.ts";
 import type { CloudTransport } from "../recording/voice-recording.ts";
 import { appendTraceDetails, type VoiceSessionLatencyInputs } from "../voice/diagnostics.ts";
 import type { CloudCapture } from "./cloud-capture.ts";
+import { isServiceRefusal } from "./execution-session.ts";
 import { type OggOpusEncoder, startOggOpusEncoder } from "./ogg-opus-upload.ts";
 import type { ExecutionFallback, ExecutionSession, ExecutionTask, V2Result } from "./protocol.ts";
 import { createRealtimeSession, type RealtimeSession } from "./realtime-session.ts";
@@ -11,7 +12,7 @@ import { createRealtimeSession, type RealtimeSession } from "./realtime-session.
 export interface CloudVoiceTransport extends CloudTransport {
   /** The words heard so far. */
   readonly text: string;
-  /** Why no session came; null while one may still come. */
+  /** The service's refusal; null for as long as it may still listen. */
   readonly failure: unknown;
   changeTask(task: ExecutionTask): Promise<boolean>;
   /** All audio has been handed over: the service may answer. */
@@ -28,12 +29,14 @@ export interface CloudVoiceTransport extends CloudTransport {
 
 interface CloudVoiceTransportOptions {
   sessionPromise: Promise<ExecutionSession>;
+  /** Asks for another one when the first request got no answer. */
+  requestSession: (task: ExecutionTask) => Promise<ExecutionSession>;
   task: ExecutionTask;
   capture: CloudCapture;
   preview: LiveTranscriptPreviewPublisher;
   stageTimings: TraceDetail[];
   onSession: (session: ExecutionSession) => void;
-  onFailure: (failure: unknown) => void;
+  onRefusal: () => void;
 }
 
 const FALLBACK_OUTCOMES = {
@@ -86,7 +89,11 @@ export function createCloudVoiceTransport(
     return live;
   }
 
-  const ready = sessionPromise.then(
+  const firstSession = sessionPromise.catch((error: unknown) => {
+    if (isServiceRefusal(error) || isCanceled || stopOptions) throw error;
+    return options.requestSession(task);
+  });
+  const ready = firstSession.then(
     (session) => {
       figures.executionSessionCompletedAtMs = Date.now();
       figures.transport = session.transport;
@@ -101,8 +108,13 @@ export function createCloudVoiceTransport(
       ask();
     },
     (error: unknown) => {
-      failure = error ?? new Error("Cloud execution session creation failed.");
-      if (!isCanceled) options.onFailure(failure);
+      if (!isServiceRefusal(error)) {
+        // The recording goes on, and is uploaded under a session of its own.
+        figures.transport = "batch";
+        return;
+      }
+      failure = error;
+      if (!isCanceled) options.onRefusal();
     },
   );
 

@@ -1,13 +1,11 @@
 import { errorMessage } from "../errors/error-message.ts";
 import { bridge } from "../ipc/page-bridge.ts";
 import { runtimeState } from "../voice/runtime-adapter.ts";
-import {
-  type ExecutionFallback,
-  type ExecutionSession,
-  type ExecutionTransport,
-  UPDATE_REQUIRED_CODE,
-  UPDATE_REQUIRED_MESSAGE,
-  type V2WorkflowInput,
+import type {
+  ExecutionFallback,
+  ExecutionSession,
+  ExecutionTransport,
+  V2WorkflowInput,
 } from "./protocol.ts";
 
 export interface ExecutionSessionOptions {
@@ -25,14 +23,19 @@ const SAMPLE_RATES: readonly unknown[] = [16_000, 24_000];
 const abortError = () =>
   new DOMException("Cloud execution session request was aborted.", "AbortError");
 
-/** The shell hands on nothing but a failure's text, and puts the channel's name before it. */
+/** The shell puts the channel before a failure's name and text, and hands on nothing else. */
+const REMOTE_FAILURE = /^Error invoking remote method '.*?': (?:Error: |([a-z][a-z0-9_]*): )?/;
+
 function toServiceFailure(error: unknown): Error {
-  const message = errorMessage(error).replace(
-    /^Error invoking remote method '.*?': (Error: )?/,
-    "",
-  );
-  const code = message === UPDATE_REQUIRED_MESSAGE ? UPDATE_REQUIRED_CODE : "";
-  return Object.assign(new Error(message), { code });
+  const text = errorMessage(error);
+  const code = REMOTE_FAILURE.exec(text)?.[1] ?? "";
+  return Object.assign(new Error(text.replace(REMOTE_FAILURE, "")), { code });
+}
+
+/** Whether the service said no, and would again. A request that only went astray has no code. */
+export function isServiceRefusal(failure: unknown): boolean {
+  const { code } = Object(failure) as { code?: unknown };
+  return typeof code === "string" && code !== "";
 }
 
 function isSupportedAudio({ audioFormat }: ExecutionSession): boolean {
@@ -82,7 +85,7 @@ export async function createCloudExecutionSession({
   fallback,
 }: ExecutionSessionOptions): Promise<ExecutionSession> {
   if (!runtimeState.authState.entitlements.cloudAccess) {
-    throw new Error("Sign in to use cloud execution.");
+    throw Object.assign(new Error("Sign in to use cloud execution."), { code: "unauthorized" });
   }
   const executionTask = task.trim();
   if (!executionTask) throw new Error("Execution session task is required.");
