@@ -1,26 +1,10 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { IDLE_DICTATION } from "../renderer/main/dictation-snapshot-store.ts";
 import { signedOutAuthState } from "../src/shared/cloud/account.ts";
 import { DEFAULT_CONFIG } from "../src/shared/settings/config-defaults.ts";
-import type { DictationUiSnapshot } from "../src/shared/voice/engine-state.ts";
 import { createMainPageStage } from "./scripted-main-page.ts";
 
 const SIGNED_IN = { ...signedOutAuthState(), isAuthenticated: true, displayName: "Ada" };
-
-const IDLE: DictationUiSnapshot = {
-  statusText: "Idle",
-  statusState: "idle",
-  errorMessage: "",
-  lastText: "-",
-  lastRequestId: null,
-  micDataState: "idle",
-  micDisabled: false,
-  micAriaBusy: "false",
-  micAriaLabel: "Start transcription",
-  micTitle: "Start transcription",
-  copyDisabled: true,
-  copyButtonCopied: false,
-  copyTitle: "Copy latest output",
-};
 
 const ANSWERS = {
   getAuthState: SIGNED_IN,
@@ -107,7 +91,7 @@ it("follows a dictation from the button to the list, and survives the engine", a
   const recording = "recording-transcription";
   await send({
     dictation: {
-      ...IDLE,
+      ...IDLE_DICTATION,
       statusText: "Recording...",
       statusState: recording,
       micDataState: recording,
@@ -129,7 +113,12 @@ it("follows a dictation from the button to the list, and survives the engine", a
     { items, total: 2 },
   );
   await send({
-    dictation: { ...IDLE, lastText: "Second text", lastRequestId: "second", copyDisabled: false },
+    dictation: {
+      ...IDLE_DICTATION,
+      lastText: "Second text",
+      lastRequestId: "second",
+      copyDisabled: false,
+    },
   });
   await page.getByRole("listitem").filter({ hasText: "First text" }).waitFor();
   expect(await page.getByText("Second text").count()).toBe(1);

@@ -10,7 +10,7 @@ interface DictationSnapshotStore {
 }
 
 /** What shows until the engine speaks, and again after it is gone. */
-const IDLE_DICTATION: DictationUiSnapshot = {
+export const IDLE_DICTATION: DictationUiSnapshot = {
   statusText: "Idle",
   statusState: "idle",
   errorMessage: "",

@@ -1,4 +1,5 @@
-import { type ComponentProps, useEffect, useRef } from "react";
+import { useEffect, useRef } from "react";
+import { LogoFrame, type LogoMarkProps } from "./static-logo-mark.tsx";
 
 const SPEED_PER_MS = 0.01;
 const BOTTOM = 61;
@@ -20,10 +21,8 @@ function drawBars(timeMs: number): string {
 
 const BARS_AT_REST = BARS.map(({ x, top }) => `M${x} ${top}V${BOTTOM}`).join("");
 
-export type LogoMarkProps = ComponentProps<"svg"> & { title?: string };
-
 /** The product mark, moving while the user waits for the application. */
-export function LogoMark({ title = "Tovrin", ...settings }: LogoMarkProps) {
+export function LogoMark(settings: LogoMarkProps) {
   const bars = useRef<SVGPathElement>(null);
 
   useEffect(() => {
@@ -36,21 +35,8 @@ export function LogoMark({ title = "Tovrin", ...settings }: LogoMarkProps) {
   }, []);
 
   return (
-    <svg
-      viewBox="-2 -2 146 72"
-      width={142}
-      height={68}
-      role="img"
-      aria-label={title}
-      fill="none"
-      stroke="#0f766e"
-      strokeWidth={14}
-      strokeLinecap="round"
-      {...settings}
-    >
+    <LogoFrame width={142} height={68} {...settings}>
       <path ref={bars} d={BARS_AT_REST} />
-      <path d="M47 34H81" />
-      <circle cx={108} cy={34} r={27} />
-    </svg>
+    </LogoFrame>
   );
 }

@@ -1,9 +1,9 @@
 import type { ComponentProps } from "react";
 
-export type StaticLogoMarkProps = ComponentProps<"svg"> & { title?: string };
+export type LogoMarkProps = ComponentProps<"svg"> & { title?: string };
 
-/** The product mark at rest; the start-up placeholder in main.html draws the same lines. */
-export function StaticLogoMark({ title = "Tovrin", ...settings }: StaticLogoMarkProps) {
+/** What both forms of the product mark share: all but its bars. */
+export function LogoFrame({ title = "Tovrin", children, ...settings }: LogoMarkProps) {
   return (
     <svg
       viewBox="-2 -2 146 72"
@@ -15,8 +15,18 @@ export function StaticLogoMark({ title = "Tovrin", ...settings }: StaticLogoMark
       strokeLinecap="round"
       {...settings}
     >
-      <path d="M7 27V61M27 42V61M47 16V61M47 34H81" />
+      {children}
+      <path d="M47 34H81" />
       <circle cx={108} cy={34} r={27} />
     </svg>
+  );
+}
+
+/** The product mark at rest; the start-up placeholder in main.html draws the same lines. */
+export function StaticLogoMark(settings: LogoMarkProps) {
+  return (
+    <LogoFrame {...settings}>
+      <path d="M7 27V61M27 42V61M47 16V61" />
+    </LogoFrame>
   );
 }

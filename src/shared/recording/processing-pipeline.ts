@@ -16,7 +16,7 @@ import { processWithCopilotLlm } from "../voice/absent-features.ts";
 import { processWithDictationLlm } from "../voice/cloud-dictation.ts";
 import { appendTraceDetails } from "../voice/diagnostics.ts";
 import type { LlmDiagnostics } from "../voice/llm-diagnostics.ts";
-import type { VoiceExecutionTask } from "../voice/voice-types.ts";
+import type { RequestTexts, VoiceExecutionTask } from "../voice/voice-types.ts";
 import { cleanupWithLocalModel } from "./local-cleanup.ts";
 
 export interface TranscriptionRouteOverride {
@@ -79,16 +79,8 @@ export interface ProcessingPipelineRequest {
 
 export type CleanupKind = "none" | "deterministic" | "offline-model" | "cloud-model";
 
-export interface ProcessingPipelineResult {
+export interface ProcessingPipelineResult extends RequestTexts {
   status: "success" | "warning" | "error" | "cancelled";
-  rawText: string;
-  cleanedText: string;
-  llmInputText: string;
-  llmOutput: string;
-  finalText: string;
-  errorMessage: string;
-  warningMessage: string;
-  infoMessage: string;
   llmDiagnostics: LlmDiagnostics | null;
   copilotOutputType: "paste" | "display";
   cleanupKind: CleanupKind;

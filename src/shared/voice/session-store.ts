@@ -14,43 +14,27 @@ import {
   type VoiceSessionTerminalStatus,
   type VoiceSessionView,
 } from "./session-model.ts";
-import type { StopIntent, TriggerContext, VoiceSessionTask } from "./voice-types.ts";
+import type { RequestTexts, StopIntent, TriggerContext, VoiceSessionTask } from "./voice-types.ts";
 
 /** How a request ended, as its recorder knows it. */
-export interface VoiceSessionOutcome {
+export interface VoiceSessionOutcome extends Partial<RequestTexts> {
   sessionId?: string;
   revision?: number;
   status?: VoiceSessionTerminalStatus;
-  rawText?: string;
   transcript?: string;
   text?: string;
   content?: string;
-  cleanedText?: string;
-  llmInputText?: string;
-  llmOutput?: string;
-  finalText?: string;
-  errorMessage?: string;
   error?: string;
-  warningMessage?: string;
   warning?: string;
-  infoMessage?: string;
   copilotOutputType?: VoiceOutputType;
   executionModeUsed?: "local" | "cloud" | "";
 }
 
-export interface VoiceSessionResult {
+export interface VoiceSessionResult extends RequestTexts {
   sessionId: string;
   revision: number;
   task: VoiceSessionTask;
   status: VoiceSessionTerminalStatus;
-  rawText: string;
-  cleanedText: string;
-  llmInputText: string;
-  llmOutput: string;
-  finalText: string;
-  errorMessage: string;
-  warningMessage: string;
-  infoMessage: string;
   copilotOutputType: VoiceOutputType;
   executionModeUsed: "local" | "cloud" | "";
 }

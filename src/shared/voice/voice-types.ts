@@ -22,6 +22,18 @@ export type StopIntent = "process" | "cancel" | "open_chat";
 /** How the audio of the running recording travels. */
 export type RecordingTransport = "local-realtime" | "batch" | "realtime" | "request";
 
+/** What came of a request, step by step, and what there is to say of it. */
+export interface RequestTexts {
+  rawText: string;
+  cleanedText: string;
+  llmInputText: string;
+  llmOutput: string;
+  finalText: string;
+  errorMessage: string;
+  warningMessage: string;
+  infoMessage: string;
+}
+
 /** What started, stopped, latched or switched a recording. */
 export interface TriggerContext {
   source: string;
