@@ -54,6 +54,7 @@ export function createRealtimeService(
     socket.on("message", (data: Buffer, isBinary) => {
       if (script.silent) return;
       if (isBinary) {
+        if (script.breaksAtSound) return socket.terminate();
         if (!request || data.byteLength % BYTES_PER_SAMPLE !== 0) {
           return socket.close(REALTIME_CLOSE.badFrame, "Audio before the start, or half a sample.");
         }
@@ -216,10 +217,16 @@ export function createRealtimeService(
   return {
     accept,
     isDown: () => performance.now() < downUntilMs,
-    /** The network is gone: connections break, and no new one succeeds for so long. */
+    /** Connections break, and no new one succeeds for so long. */
     dropFor: (durationMs: number) => {
       downUntilMs = performance.now() + durationMs;
       for (const socket of sockets) socket.terminate();
+    },
+    /** Says something out of turn to everybody who speaks. */
+    interrupt: (...events: object[]) => {
+      for (const socket of sockets) {
+        for (const event of events) socket.send(JSON.stringify(event));
+      }
     },
     /** Whether the request's answer is out, so that an upload in its place comes too late. */
     isSettled: (executionId: string) =>

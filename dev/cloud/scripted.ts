@@ -42,6 +42,8 @@ export function createScript() {
     sessionLifetimeMs: 15 * 60_000,
     apiTokenLifetimeMs: 60 * 60_000,
     refuseTaskChanges: false,
+    /** Sign every socket in, and break it at the first sound. */
+    breaksAtSound: false,
     clientPolicy: null as { protocolVersion: number; minimumVersion: string } | null,
 
     answerNext: (answer: ScriptedAnswer) => void answers.push(answer),

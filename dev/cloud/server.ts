@@ -280,7 +280,11 @@ export async function startDevCloud(options: { port?: number; webPort?: number }
     throw new Refusal(refusal.status, code, message, { retryAt, transcript });
   }
 
+  let unreachableUntilMs = 0;
   const server = createServer((request, response) => void serve(request, response));
+  server.on("connection", (connection) => {
+    if (performance.now() < unreachableUntilMs) connection.destroy();
+  });
   const socketServer = new WebSocketServer({ noServer: true });
   server.on("upgrade", (request, socket, head) => {
     socket.on("error", () => socket.destroy());
@@ -302,6 +306,13 @@ export async function startDevCloud(options: { port?: number; webPort?: number }
     received,
     realtimeRequests: realtime.requests,
     dropSocketsFor: realtime.dropFor,
+    interrupt: realtime.interrupt,
+    /** The network is gone: no request comes through for so long, over sockets or otherwise. */
+    goOfflineFor: (durationMs: number) => {
+      unreachableUntilMs = performance.now() + durationMs;
+      server.closeAllConnections();
+      realtime.dropFor(durationMs);
+    },
     revokeApiTokens: accounts.revokeApiTokens,
     /** What the sign-in page would hand to the callback. */
     issueSignInCode: accounts.issueCode,

@@ -90,12 +90,45 @@ it("asks for an upload only after the stop, and still finds an answer that got l
   const realtime = await speak(session, 12, () => {});
   const answer = realtime.stop({});
   await wait(50);
-  cloud.dropSocketsFor(2500);
+  cloud.dropSocketsFor(5000);
   const failure = await answer.catch((error: unknown) => error);
   expect(failure).toBeInstanceOf(RealtimeTransportError);
   expect(failure).toMatchObject({ trigger: "connection_lost" });
-  await wait(1200);
   expect((await realtime.recoverAnswer()).transcript?.text).toBe("lost and found");
+});
+
+it.each([
+  {
+    heard: "an answer to half of what was said",
+    events: [
+      { type: "delivery.selected", delivery: "insert" },
+      { type: "result", output: { kind: "text", delivery: "insert", content: "half" } },
+    ],
+    trigger: "answered_early",
+  },
+  { heard: "an event it does not know", events: [{ type: "news" }], trigger: "session_lost" },
+  {
+    heard: "that the service broke down",
+    events: [{ type: "error", error: { code: "unavailable", message: "Out of order." } }],
+    trigger: "session_lost",
+  },
+])("asks for an upload when it hears $heard", async ({ events, trigger }) => {
+  const session = await createSession();
+  const head = { schemaVersion: 2, requestId: session.requestId };
+  const realtime = await speak(session, 12, (index) => {
+    if (index === 8) cloud.interrupt(...events.map((event) => ({ ...head, ...event })));
+  });
+  await expect(realtime.stop({})).rejects.toMatchObject({ trigger });
+});
+
+it("does not hammer at a connection that breaks whenever sound goes over it", async () => {
+  const session = await createSession();
+  cloud.script.breaksAtSound = true;
+  const realtime = await speak(session, 60, () => {});
+  const failure = await realtime.stop({}).catch((error: unknown) => error);
+  cloud.script.breaksAtSound = false;
+  expect(failure).toMatchObject({ trigger: "connection_lost" });
+  expect(receivedBy(session)?.connections).toBeLessThan(8);
 });
 
 it("takes the service's refusal for an answer", async () => {

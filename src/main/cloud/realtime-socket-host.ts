@@ -78,7 +78,10 @@ export function registerRealtimeSocketHost({
   });
 
   registry.on("realtime-socket-close", ({ sender: page }, { socketId, code, reason }) => {
-    pages.get(page)?.sockets.get(socketId)?.close(sendableCloseCode(code), reason);
+    const socket = pages.get(page)?.sockets.get(socketId);
+    // What a connection that was given up still has to send would hold up whatever replaces it.
+    if (code === undefined) socket?.terminate();
+    else socket?.close(sendableCloseCode(code), reason);
   });
 
   return {
@@ -117,6 +120,6 @@ function isRealtimeEndpoint(address: string, base: string): boolean {
 }
 
 /** The protocol reserves the other codes; sending one throws. */
-function sendableCloseCode(code = NORMAL_CLOSE): number {
+function sendableCloseCode(code: number): number {
   return code === NORMAL_CLOSE || (code >= 3000 && code <= 4999) ? code : NORMAL_CLOSE;
 }

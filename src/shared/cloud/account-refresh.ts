@@ -76,6 +76,8 @@ function findPolicyCode(failure: unknown): string {
   return POLICY_WORDS.find(([, words]) => words.test(text))?.[0] ?? "";
 }
 
+export const isAccountLimit = (failure: unknown): boolean => findPolicyCode(failure) !== "";
+
 /** Explains a refusal that comes from the account's plan; false when the failure is another one. */
 export function maybeShowAccountLimitToast(
   failure: unknown,

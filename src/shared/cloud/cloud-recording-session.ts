@@ -267,7 +267,8 @@ async function uploadInstead(
       traceId: recording.requestId,
       signal: recording.signal,
       forceTransport: "batch",
-      fallback,
+      // That request is settled, and the service would refuse an upload in its place.
+      ...(trigger !== "answered_early" && { fallback }),
     });
     transport.noteFallback(fallback, session);
     recording.cloudSession = Promise.resolve({ ...session, attemptKind: "fallback" });

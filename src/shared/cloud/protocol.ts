@@ -395,7 +395,15 @@ export function isRealtimeLinkDegraded(link: {
 export type RealtimeFallbackTrigger = "session_lost" | "connection_lost" | "no_answer";
 
 const RECONNECT_AFTER_STOP_MS = 1_500;
+/** Some networks let no socket through; waiting for one would only make each dictation late. */
+const GONE_BEFORE_STOP_MS = 5_000;
 const ANSWER_AFTER_STOP_MS = 15_000;
+/** Together with a failed upload, still within what a short recording may take to process. */
+const LAST_CHANCE_MS = 20_000;
+/** What an uneven but good line may still have to send. */
+const SLOW_BACKLOG_MS = 3_000;
+/** Encoded for an upload, speech takes an eighth of its samples' size. */
+const UPLOAD_SHARE = 1 / 8;
 
 /**
  * Whether to finish a realtime request as an upload of all its audio. A lost connection alone is no
@@ -408,17 +416,26 @@ export function realtimeFallbackTrigger(link: {
   closeCode: number | null;
   /** Since the stop was asked for, null while recording. */
   sinceStopMs: number | null;
-  /** Since the last stream event after the stop, or since the stop when none came. */
+  /** Since the service last answered or received something after the stop, or since the stop. */
   sinceAnswerMs: number;
+  audioMs: number;
+  unackedAudioMs: number;
+  /** False once an upload has failed: only this request can still bring the answer. */
+  canUpload: boolean;
 }): RealtimeFallbackTrigger | null {
-  const { disconnectedMs, sinceStopMs } = link;
+  const { audioMs, disconnectedMs, sinceAnswerMs, sinceStopMs, unackedAudioMs } = link;
   if (disconnectedMs !== null && isRefusedForGood(link.closeCode)) return "session_lost";
   if (sinceStopMs === null) return null;
+  if (!link.canUpload) return sinceAnswerMs >= LAST_CHANCE_MS ? "no_answer" : null;
+  const isLate = sinceStopMs >= RECONNECT_AFTER_STOP_MS;
   if (disconnectedMs !== null) {
-    const waitedMs = Math.min(disconnectedMs, sinceStopMs);
-    return waitedMs >= RECONNECT_AFTER_STOP_MS ? "connection_lost" : null;
+    const wasGone = disconnectedMs - sinceStopMs >= GONE_BEFORE_STOP_MS;
+    const isGone = isLate && disconnectedMs >= RECONNECT_AFTER_STOP_MS;
+    return wasGone || isGone ? "connection_lost" : null;
   }
-  return link.sinceAnswerMs >= ANSWER_AFTER_STOP_MS ? "no_answer" : null;
+  const isUploadFaster = unackedAudioMs > Math.max(SLOW_BACKLOG_MS, audioMs * UPLOAD_SHARE);
+  const isHopeless = sinceAnswerMs >= ANSWER_AFTER_STOP_MS || (isLate && isUploadFaster);
+  return isHopeless ? "no_answer" : null;
 }
 
 function isRefusedForGood(closeCode: number | null): boolean {

@@ -2,6 +2,8 @@ import type { Pcm16Chunk } from "../audio/pcm-recorder.ts";
 import type { RealtimeSocketEvent } from "../ipc/contract.ts";
 import { bridge } from "../ipc/page-bridge.ts";
 import { parseJsonSafe } from "../parse-json-safe.ts";
+import { isNoVoiceFailureMessage } from "../voice/failure-messages.ts";
+import { isAccountLimit } from "./account-refresh.ts";
 import {
   type ExecutionSession,
   type ExecutionTask,
@@ -22,16 +24,16 @@ import {
 } from "./protocol.ts";
 import { createRealtimeMetrics } from "./realtime-metrics.ts";
 import { createSampleLog } from "./sample-log.ts";
-import { createV2StreamReader } from "./v2-stream-reader.ts";
+import { CloudStreamError, createV2StreamReader } from "./v2-stream-reader.ts";
 
 const WATCH_INTERVAL_MS = 250;
 
 /** The live connection will not bring the answer; all the audio must go as one upload. */
 export class RealtimeTransportError extends Error {
   override readonly name = "RealtimeTransportError";
-  readonly trigger: RealtimeFallbackTrigger;
+  readonly trigger: RealtimeFallbackTrigger | "answered_early";
 
-  constructor(trigger: RealtimeFallbackTrigger) {
+  constructor(trigger: RealtimeTransportError["trigger"]) {
     super(`The realtime connection was given up (${trigger}).`);
     this.trigger = trigger;
   }
@@ -98,6 +100,7 @@ export function createRealtimeSession(
   let heartbeatCount = 0;
   let changeCount = 0;
   let isOver = true;
+  let canUpload = true;
   let answer = Promise.withResolvers<V2Result>();
   let unsubscribe = () => {};
   let watchTimer: ReturnType<typeof setInterval> | undefined;
@@ -206,6 +209,7 @@ export function createRealtimeSession(
         if (from.heartbeat?.sequence === frame.sequence) {
           metrics.noteHeartbeat(Date.now() - from.heartbeat.sentAtMs);
           from.heartbeat = null;
+          noteConnected();
         }
         break;
       case "task.changed":
@@ -219,15 +223,24 @@ export function createRealtimeSession(
   function handleAuthenticated(from: Connection, samples: number): void {
     const now = Date.now();
     from.authenticatedAtMs = now;
-    disconnectedAtMs = null;
-    failedAttempts = 0;
     metrics.noteOnce("authHandshakeMs", now - (from.openedAtMs ?? now));
     handlers.onStage?.("websocket_authenticated", from.requestedAtMs);
     acknowledge(from, samples);
+    sendHeartbeatWhenDue(from, now);
+  }
+
+  /** Signing in proves nothing yet: some connections break each time that sound goes over them. */
+  function noteConnected(): void {
+    disconnectedAtMs = null;
+    failedAttempts = 0;
   }
 
   function acknowledge(from: Connection, samples: number): void {
-    receivedSamples = Math.max(receivedSamples, samples);
+    if (samples > receivedSamples) {
+      receivedSamples = samples;
+      lastAnswerAtMs = Date.now();
+      noteConnected();
+    }
     while (from.unacknowledged[0] && from.unacknowledged[0].endSample <= samples) {
       const piece = from.unacknowledged.shift();
       if (piece) metrics.noteAcknowledged(Date.now() - piece.sentAtMs);
@@ -239,14 +252,29 @@ export function createRealtimeSession(
     try {
       reader.accept(type, payload);
     } catch (error) {
+      if (!isLastWord(error)) {
+        giveUp("session_lost");
+        return;
+      }
       finish(REALTIME_CLOSE.finished);
       answer.reject(error);
       return;
     }
     const result = reader.getResult();
     if (!result) return;
+    if (!stopFrame) {
+      giveUp("answered_early");
+      return;
+    }
     finish(REALTIME_CLOSE.finished);
     answer.resolve(result);
+  }
+
+  /** Any other failure leaves the audio as good as it was, and an upload may fare better. */
+  function isLastWord(error: unknown): boolean {
+    if (!(error instanceof CloudStreamError)) return false;
+    const isAboutWords = error.transcript !== "" || isNoVoiceFailureMessage(error);
+    return isAccountLimit(error) || (stopFrame !== null && isAboutWords);
   }
 
   /** The next connection names the task anew, and nobody refuses it then. */
@@ -279,11 +307,17 @@ export function createRealtimeSession(
       closeCode: lastCloseCode,
       sinceStopMs: stoppedAtMs === null ? null : now - stoppedAtMs,
       sinceAnswerMs: now - Math.max(lastAnswerAtMs, stoppedAtMs ?? now),
+      audioMs: log.sampleCount / samplesPerMs,
+      unackedAudioMs: getUnackedAudioMs(),
+      canUpload,
     });
-    if (!trigger) return false;
-    finish(REALTIME_CLOSE.finished);
+    if (trigger) giveUp(trigger);
+    return trigger !== null;
+  }
+
+  function giveUp(trigger: RealtimeTransportError["trigger"]): void {
+    finish();
     answer.reject(new RealtimeTransportError(trigger));
-    return true;
   }
 
   const getUnackedAudioMs = () => (log.sampleCount - receivedSamples) / samplesPerMs;
@@ -308,7 +342,8 @@ export function createRealtimeSession(
   }
 
   function sendHeartbeatWhenDue(current: Connection, now: number): void {
-    const isDue = now - lastHeartbeatAtMs >= REALTIME_HEARTBEAT_INTERVAL_MS;
+    const isDue =
+      disconnectedAtMs !== null || now - lastHeartbeatAtMs >= REALTIME_HEARTBEAT_INTERVAL_MS;
     if (current.authenticatedAtMs === null || current.heartbeat || !isDue) return;
     lastHeartbeatAtMs = now;
     heartbeatCount += 1;
@@ -316,13 +351,14 @@ export function createRealtimeSession(
     sendFrame(current, { type: "heartbeat", sequence: heartbeatCount });
   }
 
-  function finish(closeCode: number): void {
+  /** Without a code the connection is cut off, with all that it still had to send. */
+  function finish(code?: number): void {
     isOver = true;
     clearInterval(watchTimer);
     clearTimeout(reconnectTimer);
     unsubscribe();
     if (connection) {
-      bridge().realtimeSocketClose({ socketId: connection.socketId, code: closeCode });
+      bridge().realtimeSocketClose({ socketId: connection.socketId, ...(code && { code }) });
     }
     connection = null;
     settleTaskChanges();
@@ -351,7 +387,7 @@ export function createRealtimeSession(
       return accepted;
     },
     stop({ context, openChat = false }) {
-      if (!isOver && !stopFrame) {
+      if (!stopFrame) {
         stoppedAtMs = Date.now();
         metrics.noteStop(getUnackedAudioMs());
         stopFrame = {
@@ -360,12 +396,13 @@ export function createRealtimeSession(
           openChat,
           ...(context && { context }),
         };
-        flush();
+        if (!isOver && !giveUpWhenHopeless()) flush();
       }
       return answer.promise;
     },
     recoverAnswer() {
       if (!isOver) return answer.promise;
+      canUpload = false;
       stoppedAtMs = Date.now();
       disconnectedAtMs = stoppedAtMs;
       lastCloseCode = null;
