@@ -89,11 +89,13 @@ export function createCloudVoiceTransport(
     return live;
   }
 
-  const firstSession = sessionPromise.catch((error: unknown) => {
+  /** Not after the stop: the user waits, and an upload needs no live session. */
+  function askAgain(error: unknown): Promise<ExecutionSession> {
     if (isServiceRefusal(error) || isCanceled || stopOptions) throw error;
     return options.requestSession(task);
-  });
-  const ready = firstSession.then(
+  }
+
+  const ready = sessionPromise.catch(askAgain).then(
     (session) => {
       figures.executionSessionCompletedAtMs = Date.now();
       figures.transport = session.transport;
