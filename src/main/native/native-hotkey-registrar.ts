@@ -47,6 +47,8 @@ export type HotkeyRegistrar = {
   setLatchedState(mode: HotkeyLatchMode | "", reason?: string): void;
   resetInputState(reason?: string): void;
   getPressedGestureKeys(): string[];
+  /** How long the listener has seen the key held; 0 when it has not. */
+  getHeldMs(key: string): number;
   waitForGestureKeysReleased(options?: {
     timeoutMs?: number;
     settleMs?: number;
@@ -156,6 +158,11 @@ export function createNativeHotkeyRegistrar(
 
   function getPressedGestureKeys(): string[] {
     return [...(chords?.gestureKeys ?? [])].filter((key) => observedPressedKeys.has(key));
+  }
+
+  function getHeldMs(key: string): number {
+    const nowMs = Date.now();
+    return nowMs - (pressedKeys.get(key) ?? nowMs);
   }
 
   function setCaptureMode(active: boolean): boolean {
@@ -397,6 +404,7 @@ export function createNativeHotkeyRegistrar(
     setLatchedState,
     resetInputState,
     getPressedGestureKeys,
+    getHeldMs,
     waitForGestureKeysReleased: releaseWaits.wait,
     setCaptureMode,
   });

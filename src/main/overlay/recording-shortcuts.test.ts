@@ -1,10 +1,17 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
+import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
+import { registerHotkey } from "../native/hotkeys.ts";
+import { keyListener } from "../native/scripted-key-listener.fixture.ts";
 import * as shell from "../windows/fake-shell.ts";
 import { windowState } from "../windows/window-state.ts";
 import { followRecordingForShortcuts } from "./recording-shortcuts.ts";
 
 vi.mock("electron", () => import("../windows/fake-shell.ts"));
+vi.mock(
+  "../native/native-global-key-listener.ts",
+  () => import("../native/scripted-key-listener.fixture.ts"),
+);
 
 const RECORDING: IndicatorState = { phase: "recording", mode: "transcription" };
 const PROCESSING: IndicatorState = { phase: "processing", mode: "transcription" };
@@ -50,6 +57,15 @@ it.each([
   ["Ctrl+`", [0, 250], 2],
 ])("%s pressed at %j ms reaches the engine %i time(s)", (accelerator, timesMs, times) => {
   expect(pressAt(accelerator, timesMs)).toBe(times);
+});
+
+it("takes a long Escape for one press", () => {
+  registerHotkey(DEFAULT_CONFIG, () => null);
+  keyListener.emit("keydown", { key: "Escape" });
+  expect(pressAt("Escape", [0, 500, 530, 560])).toBe(0);
+  keyListener.emit("keyup", { key: "Escape" });
+  expect(pressAt("Escape", [100])).toBe(1);
+  registerHotkey.stop();
 });
 
 it("forgets a first Escape when the recording ends", () => {

@@ -2,12 +2,15 @@ import { randomUUID } from "node:crypto";
 import { globalShortcut } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
+import { registerHotkey } from "../native/hotkeys.ts";
 import { getLiveWindow, onEngineReset, sendToSurface } from "../windows/window-state.ts";
 
 // Escape and the backtick belong to the application in front. They are borrowed only while a
 // recording runs.
 
 const DOUBLE_ESC_WINDOW_MS = 1000;
+/** Less than any keyboard waits before it repeats a key that is held. */
+const NEW_PRESS_MS = 200;
 const BACKTICK_TOGGLE_DEDUPE_MS = 250;
 
 const BACKTICK_VARIANTS = [
@@ -39,6 +42,9 @@ function registerShortcut(accelerator: string, onPress: () => void): boolean {
 function handleEscapePress(): void {
   const now = Date.now();
   const isSecondPress = lastEscapePressMs !== 0 && now - lastEscapePressMs <= DOUBLE_ESC_WINDOW_MS;
+  // A shortcut fires again and again while its key is held, which must not count as a double press.
+  // Where the key listener does not see the key, it answers 0.
+  if (isSecondPress && registerHotkey.getHeldMs("Escape") > NEW_PRESS_MS) return;
   lastEscapePressMs = isSecondPress ? 0 : now;
   if (isSecondPress) {
     sendToSurface("engine", "quick-recording-cancel", { reason: "escape", triggeredAtMs: now });
