@@ -171,10 +171,10 @@ describe("a dictation on the screen", () => {
         };
       })()`,
     );
-    run.cloud.script.answerNext({
-      error: { code: "PROVIDER_FAILED", message: "The provider failed." },
-      delayMs: 1500,
-    });
+    const error = { code: "PROVIDER_FAILED", message: "The provider failed." };
+    run.cloud.script.answerNext({ error, delayMs: 1500 });
+    // The application then tries an upload.
+    run.cloud.script.answerNext({ error });
 
     await seePill("idle");
     await takePicture("idle");
