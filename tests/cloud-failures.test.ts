@@ -5,7 +5,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { CLOUD_PATHS } from "../src/shared/cloud/protocol.ts";
 import type { HistoryListItem } from "../src/shared/history/history-records.ts";
-import { type DictationRun, startDictation, useTransport } from "./harness/dictation.ts";
+import { type DictationRun, signIn, startDictation, useTransport } from "./harness/dictation.ts";
 import { dictate, speakSentences } from "./harness/spoken-dictation.ts";
 import { waitFor } from "./harness/start-shell.ts";
 
@@ -110,6 +110,33 @@ it("gets an answer that came while it was offline, in place of a second one", as
   expect(refused.map(({ path }) => path)).toEqual([CLOUD_PATHS.session]);
   expect(uploadAnswers()).toEqual([]);
 });
+
+it("brings the words when nothing got through around the stop", async () => {
+  await useTransport(run, "realtime");
+  await dictateOnce(() => run.cloud.goOfflineFor(recording.durationMs / 2 + 5000));
+  expect((await run.waitForText()).text).toMatch(WORDS);
+  expect(uploadAnswers()).toEqual([]);
+});
+
+it.each([
+  { refusals: 2, road: "live, under a later session", uploads: 0 },
+  { refusals: 3, road: "with an upload", uploads: 1 },
+])(
+  "listens on when the service is out of order, and goes on $road",
+  async ({ refusals, uploads }) => {
+    const { cloud, tovrin } = run;
+    await tovrin.inPage("main", "api.authSignOut()");
+    const sent = cloud.received.requests.length;
+    cloud.script.refuseNext({ path: CLOUD_PATHS.session, status: 502, times: refusals });
+    await signIn(tovrin);
+    await waitFor("the session that was to be prepared", () =>
+      cloud.received.requests.slice(sent).some(({ status }) => status === 502),
+    );
+    await dictateOnce();
+    expect((await run.waitForText()).text).toMatch(WORDS);
+    expect(uploadAnswers()).toHaveLength(uploads);
+  },
+);
 
 it("renews the sign-in under an upload, here as WAV", async () => {
   run.cloud.script.uploadEncoding = "pcm_wav";
