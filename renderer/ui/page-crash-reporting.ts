@@ -14,10 +14,12 @@ function placesIn(stack: string): string[] {
  * has no connection of its own to send them over.
  */
 export function startPageCrashReporting(surface: RendererSurface): void {
-  const report = (kind: string, failure: unknown) => {
+  const report = (kind: string, failure: unknown, event: Event) => {
+    // The browser would print the message too, and the controller log it.
+    if (!import.meta.env.DEV) event.preventDefault();
     const { name = "Error", stack = "" } = failure instanceof Error ? failure : {};
     console.error("[page-crash]", JSON.stringify({ surface, kind, name, at: placesIn(stack) }));
   };
-  addEventListener("error", ({ error }) => report("error", error));
-  addEventListener("unhandledrejection", ({ reason }) => report("rejection", reason));
+  addEventListener("error", (event) => report("error", event.error, event));
+  addEventListener("unhandledrejection", (event) => report("rejection", event.reason, event));
 }
