@@ -10,7 +10,7 @@ import type { OverlayPayload, OverlayPreviewState } from "../src/shared/overlay/
 const ORIGIN = "http://overlay.test";
 type Surface = "overlay" | "overlay-preview";
 
-/** One call of a page to the controller: the member's name, then what it was given. */
+/** One use of the bridge by a page: the member's name, then what the controller was given. */
 export type BridgeCall = [name: string, ...args: unknown[]];
 
 declare global {
@@ -26,6 +26,7 @@ function installScriptedBridge(): void {
   const answer = (name: string) =>
     name.startsWith("on")
       ? (listener: (payload: unknown) => void) => {
+          globalThis.bridgeCalls.push([name]);
           listeners.set(name, listener);
           return () => listeners.delete(name);
         }
@@ -53,6 +54,8 @@ export async function startOverlayPages() {
     {},
     "renderer" in electronViteConfig ? (electronViteConfig.renderer ?? {}) : {},
   );
+  // The test runner's own mode would build the pages as for development.
+  process.env.NODE_ENV = "production";
   await build({
     ...renderer,
     configFile: false,

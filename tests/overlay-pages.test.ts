@@ -1,6 +1,7 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import { getToastOverlaySize } from "../src/main/overlay/overlay-toast-layout.ts";
 import type { OverlayPayload, OverlayPreviewState } from "../src/shared/overlay/overlay-payload.ts";
 import type { IndicatorOverlayDetails } from "../src/shared/overlay/overlay-session.ts";
 import type { OverlayToast } from "../src/shared/overlay/overlay-toast.ts";
@@ -97,15 +98,54 @@ const actionsOf = async (window: OverlayWindow) =>
     .filter(({ type }) => !type.endsWith("_hover"))
     .map(({ type, mode }) => `${type} in ${mode}`);
 
+const getPosition = (window: OverlayWindow) =>
+  window.page.evaluate(() => [screenX, screenY] as const);
+
+/** The window has followed one drag by so much, and the release has pressed no control. */
+async function expectDrag(window: OverlayWindow, x: number, y: number): Promise<void> {
+  const [left, top] = await getPosition(window);
+  await window.page.waitForTimeout(50);
+  expect(await actionsOf(window)).toEqual([]);
+  const calls = (await window.takeCalls()).filter(([name]) => /Drag|SetPosition/.test(name));
+  expect(calls).toEqual([
+    ["overlayDragStart"],
+    ["overlaySetPosition", left + x, top + y],
+    ["overlayDragEnd"],
+  ]);
+}
+
 describe("the pill", () => {
   it("listens before it reports ready", async () => {
     const window = await openPill();
     const calls = (await window.takeCalls()).map(([name]) => name);
-    expect(calls.slice(0, 3)).toEqual([
+    expect(calls.slice(0, 6)).toEqual([
       "registerRendererHealth",
+      "onOverlayWaveformLevel",
+      "onIndicatorState",
       "overlayRendererReady",
+      "onOverlayStyle",
       "overlayGetStyle",
     ]);
+  });
+
+  it("reports a failure by its place, and keeps its words to itself", async () => {
+    const { page } = await openPill();
+    const lines: string[] = [];
+    page.on("console", (message) => lines.push(message.text()));
+    page.on("pageerror", (error) => lines.push(error.message));
+    await page.evaluate(() => {
+      setTimeout(() => {
+        throw new TypeError("Dear Ada");
+      });
+      void Promise.reject(new RangeError("Dear Ada"));
+    });
+    await vi.waitFor(() => {
+      expect(lines).toContainEqual(expect.stringMatching(/^\[page-crash\].*"TypeError"/));
+      expect(lines).toContainEqual(expect.stringMatching(/^\[page-crash\].*"RangeError"/));
+    });
+    // What the browser itself has to say comes after the page's own line.
+    await page.evaluate(() => {});
+    expect(lines.join("\n")).not.toContain("Ada");
   });
 
   it("draws a state at once, confirms its paint, and goes only after it has faded", async () => {
@@ -167,7 +207,9 @@ describe("the pill", () => {
       "onIndicatorState",
       indicator("recording", "transcription", { latched: true }),
     );
-    await window.page.getByRole("button", { name: "Stop recording" }).click();
+    // Where the resize handle lies below the button.
+    const position = { x: 16, y: 16 };
+    await window.page.getByRole("button", { name: "Stop recording" }).click({ position });
     await window.page.waitForTimeout(50);
     expect(await actionsOf(window)).toEqual(["stop in transcription"]);
 
@@ -194,15 +236,40 @@ describe("the pill", () => {
     await mouse.down();
     await mouse.move(117, 20);
     await mouse.up();
-    const [left, top] = await window.page.evaluate(() => [screenX, screenY] as const);
-    const drag = (await window.takeCalls()).filter(([name]) => /Drag|SetPosition/.test(name));
-    expect(drag).toEqual([
-      ["overlayDragStart"],
-      ["overlaySetPosition", left + 20, top - 10],
-      ["overlayDragEnd"],
-    ]);
-    await window.page.waitForTimeout(50);
-    expect(await actionsOf(window)).toEqual([]);
+    await expectDrag(window, 20, -10);
+  });
+
+  it("stays open on the mini bar's handle, and moves by a drag on the bar's end", async () => {
+    const window = await openPill();
+    const { page } = window;
+    const root = page.locator(".overlay-root");
+    await window.push("onIndicatorState", idle(true));
+    await page.getByRole("button", { name: /^Click to start Dictation/ }).hover();
+    await page.getByTitle("Drag to resize mini bar").hover();
+    expect(await root.getAttribute("data-idle-line-expanded")).toBe("true");
+
+    await page.mouse.move(64, 32);
+    await page.mouse.down();
+    await page.mouse.move(84, 32);
+    await page.mouse.up();
+    await expectDrag(window, 20, 0);
+  });
+
+  it("moves with a finger, and lets go when it vanishes", async () => {
+    const window = await openPill();
+    const touch = await window.page.context().newCDPSession(window.page);
+    const send = (type: "touchStart" | "touchMove", x: number) =>
+      touch.send("Input.dispatchTouchEvent", { type, touchPoints: [{ x, y: 32 }] });
+    await window.push("onIndicatorState", indicator("recording", "transcription"));
+    await send("touchStart", 80);
+    for (const x of [100, 120, 140]) await send("touchMove", x);
+    const [left, top] = await getPosition(window);
+    const positions = await window.takeCalls("overlaySetPosition");
+    expect(positions.at(-1)).toEqual(["overlaySetPosition", left + 60, top]);
+    expect(await window.takeCalls("overlayDragEnd")).toEqual([]);
+
+    await window.push("onIndicatorState", hidden());
+    expect(await window.takeCalls("overlayDragEnd")).toHaveLength(1);
   });
 
   it("holds the pointer during a resize and tells where it takes clicks", async () => {
@@ -230,6 +297,13 @@ describe("the pill", () => {
       const regions = await waitForCalls(window, "overlayReportInteractionRegion");
       expect(regions.at(-1)).toEqual([{ x: 25, y: 18, width: 144, height: 28, capturing: false }]);
     }, 10_000);
+
+    // The mode switcher slides out above the pill.
+    await mouse.move(97, 30);
+    await vi.waitFor(async () => {
+      const regions = await waitForCalls(window, "overlayReportInteractionRegion");
+      expect(regions.at(-1)).toEqual([{ x: 25, y: 1, width: 144, height: 45, capturing: false }]);
+    }, 10_000);
   });
 });
 
@@ -244,8 +318,11 @@ describe("the live transcript", () => {
     const first = preview({});
     await window.push("onOverlayPreviewState", first);
     expect(await distanceFromEnd()).toBe(0);
-    const paints = await waitForCalls(window, "overlayPreviewReportPaint", 1);
-    expect(paints.at(-1)).toEqual([{ generation: 1, sequence: first.sequence }]);
+    const paint = { generation: 1, sequence: first.sequence };
+    await vi.waitFor(async () => {
+      const paints = await window.takeCalls("overlayPreviewReportPaint");
+      expect(paints).toContainEqual(["overlayPreviewReportPaint", paint]);
+    }, 5000);
 
     await page.screenshot({ path: join(PICTURES, "live-transcript.png") });
 
@@ -272,14 +349,18 @@ describe("the live transcript", () => {
 function findFaults(): string[] {
   const isOutside = ({ left, top, right, bottom }: DOMRect) =>
     left < 0 || top < 0 || right > innerWidth || bottom > innerHeight;
-  return [...document.querySelectorAll<HTMLElement>("[data-overlay-action], span")]
+  const isCut = (element: HTMLElement) =>
+    element.matches("span, .overlay-toast-copy *") &&
+    (element.scrollWidth > element.clientWidth + 1 ||
+      (element.matches(".overlay-toast-message") && element.scrollHeight > element.clientHeight));
+  const looked = "[data-overlay-action], span, .overlay-toast-copy *";
+  return [...document.querySelectorAll<HTMLElement>(looked)]
     .filter((element) => element.checkVisibility({ visibilityProperty: true }))
     .flatMap((element) => {
       const label = element.getAttribute("aria-label") ?? element.textContent;
-      const isCut = element.tagName === "SPAN" && element.scrollWidth > element.clientWidth + 1;
       return [
         ...(isOutside(element.getBoundingClientRect()) ? ["outside"] : []),
-        ...(isCut ? ["cut"] : []),
+        ...(isCut(element) ? ["cut"] : []),
         ...(element.dataset.overlayAction && !label ? ["nameless"] : []),
       ].map((fault) => `${element.className} "${label}" is ${fault}`);
     });
@@ -293,7 +374,13 @@ describe.each([1, 2])("at %ix, every state", (deviceScaleFactor) => {
     action: { kind: "retry", label: "Retry" },
     diagnosticText: "time-out",
   } as const;
-  const states: [name: string, payload: () => OverlayPayload, size?: typeof PILL_WINDOW][] = [
+  const microphoneDenied = {
+    title: "Microphone access needed",
+    message: "Allow microphone access in system settings, then try again.",
+    variant: "warning",
+    destination: { kind: "settings", section: "app" },
+  } as const;
+  const states: [name: string, payload: () => OverlayPayload][] = [
     ["idle", () => idle()],
     ["idle-hovered", () => idle(true)],
     ["starting", () => indicator("starting", "transcription")],
@@ -314,12 +401,9 @@ describe.each([1, 2])("at %ix, every state", (deviceScaleFactor) => {
       () => indicator("processing", "meeting", { statusText: "Finalizing meeting..." }),
     ],
     ["processing", () => indicator("processing", "transcription")],
-    [
-      "toast",
-      () => toast({ title: "Copied to clipboard", variant: "success" }),
-      { width: 240, height: 40 },
-    ],
-    ["toast-error", () => toast(error), { width: 420, height: 70 }],
+    ["toast", () => toast({ title: "Copied to clipboard", variant: "success" })],
+    ["toast-error", () => toast(error)],
+    ["toast-destination", () => toast(microphoneDenied)],
   ];
 
   let window: OverlayWindow;
@@ -328,9 +412,13 @@ describe.each([1, 2])("at %ix, every state", (deviceScaleFactor) => {
     window = await pages.open("overlay", { viewport: PILL_WINDOW, deviceScaleFactor });
   });
 
-  it.each(states)("%s fits its window and names its controls", async (name, payload, size) => {
-    await window.page.setViewportSize(size ?? PILL_WINDOW);
-    await window.push("onIndicatorState", payload());
+  it.each(states)("%s fits its window and names its controls", async (name, createPayload) => {
+    const payload = createPayload();
+    const { phase, overlay } = payload;
+    await window.page.setViewportSize(
+      phase === "toast" ? getToastOverlaySize(overlay.toast) : PILL_WINDOW,
+    );
+    await window.push("onIndicatorState", payload);
     for (const level of [0.2, 0.7, 0.9, 0.5, 0.3, 0.8]) {
       await window.push("onOverlayWaveformLevel", { level });
       await window.page.waitForTimeout(64);

@@ -8,7 +8,7 @@ import {
 } from "./action-descriptor.ts";
 import { createOverlayDragTracker } from "./drag-tracker.ts";
 import { readConfiguredOverlaySize } from "./overlay-style.ts";
-import type { PointerSample } from "./pointer-hold.ts";
+import type { GestureEndReason, PointerSample } from "./pointer-hold.ts";
 import { createOverlayResizeTracker, getResizeBasisWidth } from "./resize-tracker.ts";
 import type { OverlayViewState } from "./view-state.ts";
 
@@ -109,7 +109,13 @@ export function createOverlayGestures({
     bridge().overlayInputHealth({ event, action, mode: getMode(), success });
   }
 
+  function endAll(reason: GestureEndReason, pointerId?: number): void {
+    resize.handleWindowEnd(reason, pointerId);
+    drag.handleWindowEnd(reason, pointerId);
+  }
+
   return {
+    endAll,
     handlePointerDown(event: PointerSample): void {
       if (resize.handlePointerDown(event) || event.button !== 0) return;
       drag.handlePointerDown(event);
@@ -162,10 +168,6 @@ export function createOverlayGestures({
 
     /** Ends a gesture whose release never reaches the pill. */
     watchWindow(): () => void {
-      const endAll = (...end: Parameters<typeof drag.handleWindowEnd>) => {
-        resize.handleWindowEnd(...end);
-        drag.handleWindowEnd(...end);
-      };
       const listening = new AbortController();
       const { signal } = listening;
       addEventListener("blur", () => endAll("window-blur"), { signal });

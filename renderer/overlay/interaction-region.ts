@@ -52,8 +52,8 @@ export function watchInteractionRegion(root: HTMLElement, isCapturing: () => boo
   }
 
   function measureAfterMove(event: TransitionEvent): void {
-    // A pill that fades in also rises a little, which no size observer sees.
-    if (event.target === root && event.propertyName === "transform") measure();
+    // The pill and its mode switcher slide a little as they appear, which no size observer sees.
+    if (event.propertyName === "transform") measure();
   }
 
   const sizes = new ResizeObserver(measure);

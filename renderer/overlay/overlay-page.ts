@@ -162,6 +162,8 @@ export function createOverlayPage() {
     }
     if (isIdle) lastIdleView = view;
     else idleHint.cancel();
+    // No release reaches a pill that vanishes in the user's hand.
+    if (!view.active) gestures.endAll("pointer-cancel");
     if (startAck.isOutdated(view.phase)) return;
 
     const signature = getSignature(view);

@@ -82,7 +82,6 @@ export function OverlayRoot({ page }: { page: OverlayPage }) {
         ) : (
           <OverlayPillView
             view={drawn}
-            isExpanded={isExpanded}
             isIdleLineExpanded={idleLineExpanded}
             isIdleHintShown={state.idleHintShown}
             optionFlash={state.optionFlash}

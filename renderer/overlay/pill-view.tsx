@@ -12,6 +12,16 @@ function PillButton(settings: ComponentProps<typeof Button>) {
   return <Button variant="ghost" className="overlay-control" {...settings} />;
 }
 
+function ResizeHandle() {
+  return (
+    <div
+      className="overlay-resize-handle"
+      data-overlay-resize-handle="true"
+      title="Drag to resize mini bar"
+    />
+  );
+}
+
 interface IdleRailProps {
   dictationShortcut: string;
   isExpanded: boolean;
@@ -46,6 +56,8 @@ function IdleRail({ dictationShortcut, isExpanded, isHintShown, onEnter, onLeave
           Click to dictate · Right-click for options
         </div>
       )}
+      {/* Outside the rail it would close the bar: the pointer has to leave the rail to reach it. */}
+      <ResizeHandle />
     </div>
   );
 }
@@ -167,7 +179,6 @@ function getControls({ mode, phase, processing, ...view }: OverlayViewState) {
 
 export interface OverlayPillViewProps {
   view: OverlayViewState;
-  isExpanded: boolean;
   isIdleLineExpanded: boolean;
   isIdleHintShown: boolean;
   optionFlash: OverlayPageState["optionFlash"];
@@ -178,7 +189,6 @@ export interface OverlayPillViewProps {
 
 export function OverlayPillView({
   view,
-  isExpanded,
   isIdleLineExpanded,
   isIdleHintShown,
   optionFlash,
@@ -188,7 +198,6 @@ export function OverlayPillView({
 }: OverlayPillViewProps) {
   const { mode, phase, appBadge } = view;
   const isSession = phase === "starting" || phase === "recording" || phase === "processing";
-  const isBadgeShown = mode === "copilot" || (mode === "transcription" && isExpanded);
   const controls = isSession ? getControls(view) : null;
   return (
     <>
@@ -211,13 +220,9 @@ export function OverlayPillView({
             {view.meetingTimerText}
           </span>
         )}
-        {appBadge && phase === "recording" && isBadgeShown && <AppBadge badge={appBadge} />}
+        {appBadge && phase === "recording" && mode !== "meeting" && <AppBadge badge={appBadge} />}
         {controls?.stop}
-        <div
-          className="overlay-resize-handle"
-          data-overlay-resize-handle="true"
-          title="Drag to resize mini bar"
-        />
+        {mode !== "idle-line" && <ResizeHandle />}
       </div>
       {optionFlash && (
         <div
