@@ -139,8 +139,6 @@ function followOverlayPage(window: BrowserWindow): void {
   });
   recoverFromPageFailures(window, "overlay", {
     tag: "overlay",
-    // Hotkeys start nothing while this page is away.
-    reloadsWhenKilled: true,
     onProcessGone: () => {
       markHotkeyOverlayRendererNotReady();
       overlayState.interactionRegion = null;

@@ -7,7 +7,6 @@ function borrowFrom(foreground: string | null) {
     readForegroundWindow: async () => ({ hwnd: foreground }),
     activateWindow: async (hwnd) => activated.push(hwnd) > 0,
     isOwnedWindow: (hwnd) => hwnd === "77",
-    log: () => {},
   });
   return { lease, activated };
 }

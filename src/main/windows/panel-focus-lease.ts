@@ -10,7 +10,6 @@ export interface PanelFocusLeaseOptions {
   readForegroundWindow: () => Promise<{ hwnd?: string | null }>;
   activateWindow: (hwnd: string) => Promise<boolean>;
   isOwnedWindow: (hwnd: string) => boolean;
-  log?: (prefix: string, text: string) => void;
 }
 
 export function normalizeHwnd(value: unknown): string {
@@ -20,13 +19,12 @@ export function normalizeHwnd(value: unknown): string {
 
 /** Remembers whose keyboard was borrowed, and gives it back. */
 export function createPanelFocusLeaseManager(options: PanelFocusLeaseOptions) {
-  const { log = (prefix: string, text: string) => console.info(prefix, text) } = options;
   let lease: FocusLease | null = null;
   // A newer capture or a restore makes an older capture give up.
   let sequence = 0;
 
   const report = (event: string, details: object) =>
-    log("[overlay-input-health]", JSON.stringify({ event, ...details }));
+    console.info("[overlay-input-health]", JSON.stringify({ event, ...details }));
 
   return {
     async capture(presentationId: number): Promise<boolean> {

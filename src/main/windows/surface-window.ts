@@ -52,8 +52,6 @@ export interface PageFailureOptions {
   tag: string;
   /** What the line about a hanging page calls it. */
   hungName?: string;
-  /** Says nothing any more, now that every lost page comes back. */
-  reloadsWhenKilled?: boolean;
   onProcessGone?: (reason: string) => void;
 }
 
