@@ -205,8 +205,12 @@ class ShellApp extends EventEmitter {
   #finish(): void {
     const event = shellEvent({});
     this.emit("will-quit", event);
-    if (event.defaultPrevented) this.#isQuitting = false;
-    else this.exit(0);
+    if (event.defaultPrevented) {
+      // Not before all that its listeners settled at once has run: until then, quit() is ignored.
+      setImmediate(() => {
+        this.#isQuitting = false;
+      });
+    } else this.exit(0);
   }
 
   /** Leaves without asking windows or listeners. */

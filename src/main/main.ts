@@ -43,7 +43,8 @@ if (app.requestSingleInstanceLock()) {
       event.preventDefault();
       void restoreSystemAudioBeforeQuit().finally(() => {
         isVolumeRestored = true;
-        app.quit();
+        // Within this turn the shell still takes itself for quitting, and would ignore it.
+        setImmediate(() => app.quit());
       });
       return;
     }
