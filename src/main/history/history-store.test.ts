@@ -1,8 +1,8 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { DatabaseSync } from "node:sqlite";
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { HistoryStore } from "./history-store.ts";
 
 let folder: string;
@@ -116,6 +116,28 @@ describe("requests", () => {
     }
   });
 
+  it("are deleted in turns, of which a failure undoes none and the log keeps nothing", async () => {
+    // So slow that a turn ends after each row.
+    let nowMs = 0;
+    const clock = vi.spyOn(performance, "now").mockImplementation(() => (nowMs += 1000));
+    const insertThree = () =>
+      [1, 2, 3].map((day) => store.insertEntry({ startedAt: startedAt(day) }));
+    insertThree();
+    const pruning = store.pruneOlderThan(startedAt(5));
+    expect(store.listEntries().total).toBe(2);
+    expect(await pruning).toEqual({ requests: 3, meetings: 0, drafts: 0 });
+
+    insertThree();
+    const other = new DatabaseSync(file);
+    other.exec(`CREATE TRIGGER full BEFORE DELETE ON request_runs
+      WHEN (SELECT count(*) FROM request_runs) = 2 BEGIN SELECT RAISE(ABORT, 'full'); END`);
+    other.close();
+    expect(() => store.clearAllEntries()).toThrow("full");
+    expect(store.listEntries().total).toBe(2);
+    expect(statSync(`${file}-wal`).size).toBe(0);
+    clock.mockRestore();
+  });
+
   it("leave no trace on the disk once they are deleted", () => {
     const onDisk = () =>
       readdirSync(folder).some((name) =>
@@ -225,7 +247,7 @@ describe("meetings", () => {
   });
 });
 
-it("prunes what is old, but no draft of a meeting that may still run", () => {
+it("prunes what is old, but no draft of a meeting that may still run", async () => {
   for (const day of [1, 9]) {
     store.insertEntry({ startedAt: startedAt(day) });
     store.insertMeetingEntry({ startedAt: startedAt(1), createdAt: startedAt(day) });
@@ -237,8 +259,8 @@ it("prunes what is old, but no draft of a meeting that may still run", () => {
       });
     }
   }
-  expect(store.pruneOlderThan("")).toEqual({ requests: 0, meetings: 0, drafts: 0 });
-  expect(store.pruneOlderThan(startedAt(5))).toEqual({ requests: 1, meetings: 1, drafts: 2 });
+  expect(await store.pruneOlderThan("")).toEqual({ requests: 0, meetings: 0, drafts: 0 });
+  expect(await store.pruneOlderThan(startedAt(5))).toEqual({ requests: 1, meetings: 1, drafts: 2 });
   expect(store.getMeetingDraft("1-recording")).not.toBeNull();
 });
 

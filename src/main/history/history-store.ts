@@ -35,6 +35,9 @@ PRAGMA foreign_keys = ON;
 PRAGMA synchronous = NORMAL;
 PRAGMA secure_delete = ON;`;
 
+/** How long hotkeys may wait for a deletion; it also keeps small what the disk must have room for. */
+const ERASE_TURN_MS = 20;
+
 const REQUEST_COLUMNS = `id, request_id AS requestId, mode, status, started_at AS startedAt,
   duration_ms AS durationMs, audio_duration_ms AS audioDurationMs,
   window_info_json AS windowInfoJson, final_text AS finalText, original_text AS originalText,
@@ -160,7 +163,7 @@ export class HistoryStore {
   }
 
   clearAllEntries(): number {
-    return this.#erase("DELETE FROM request_runs");
+    return this.#clear("request_runs");
   }
 
   /** What the usage statistics count: requests with an outcome, and meetings transcribed here. */
@@ -204,7 +207,7 @@ export class HistoryStore {
   }
 
   clearAllMeetingEntries(): number {
-    return this.#erase("DELETE FROM meeting_runs");
+    return this.#clear("meeting_runs");
   }
 
   upsertMeetingDraft(payload: Lenient<MeetingDraftPayload>): MeetingDraft {
@@ -227,10 +230,7 @@ export class HistoryStore {
   }
 
   discardMeetingDraft(requestId: string): number {
-    return this.#erase(
-      "DELETE FROM meeting_drafts WHERE request_id = ?",
-      normalizeText(requestId) ?? "",
-    );
+    return this.#eraseSome("meeting_drafts", "request_id = ?", normalizeText(requestId) ?? "");
   }
 
   /** Turns a draft into a saved meeting. Asked again, it answers the meeting that was saved first. */
@@ -250,15 +250,16 @@ export class HistoryStore {
   }
 
   /** Drafts of a meeting that may still be running stay. */
-  pruneOlderThan(cutoffIso: string): HistoryPruneResult {
+  async pruneOlderThan(cutoffIso: string): Promise<HistoryPruneResult> {
     const cutoff = normalizeText(cutoffIso);
     this.#requireOpen();
     if (!cutoff) return { requests: 0, meetings: 0, drafts: 0 };
     return {
-      requests: this.#erase("DELETE FROM request_runs WHERE started_at < ?", cutoff),
-      meetings: this.#erase("DELETE FROM meeting_runs WHERE created_at < ?", cutoff),
-      drafts: this.#erase(
-        "DELETE FROM meeting_drafts WHERE updated_at < ? AND status IN ('recoverable', 'failed')",
+      requests: await this.#eraseInTurns("request_runs", "started_at < ?", cutoff),
+      meetings: await this.#eraseInTurns("meeting_runs", "created_at < ?", cutoff),
+      drafts: await this.#eraseInTurns(
+        "meeting_drafts",
+        "updated_at < ? AND status IN ('recoverable', 'failed')",
         cutoff,
       ),
     };
@@ -312,14 +313,47 @@ export class HistoryStore {
   #deleteById(table: string, id: unknown): number {
     const rowId = normalizeRowId(id);
     this.#requireOpen();
-    return rowId === null ? 0 : this.#erase(`DELETE FROM ${table} WHERE id = ?`, rowId);
+    return rowId === null ? 0 : this.#eraseSome(table, "id = ?", rowId);
   }
 
-  /** Deletes for good: the write-ahead log, too, still holds what was saved a moment ago. */
-  #erase(sql: string, ...values: SQLInputValue[]): number {
-    const changes = Number(this.#prepare(sql).run(...values).changes);
-    if (changes > 0) this.#requireOpen().exec("PRAGMA wal_checkpoint(TRUNCATE)");
-    return changes;
+  #clear(table: string): number {
+    let total = 0;
+    for (let deleted = -1; deleted !== 0; total += deleted) {
+      deleted = this.#eraseSome(table, "id > ?", 0);
+    }
+    return total;
+  }
+
+  /** Lets others work in between: there may be gigabytes of audio. */
+  async #eraseInTurns(table: string, condition: string, value: string): Promise<number> {
+    let total = 0;
+    for (let deleted = -1; deleted !== 0; total += deleted) {
+      deleted = this.#eraseSome(table, condition, value);
+      await new Promise((resolve) => setImmediate(resolve));
+    }
+    return total;
+  }
+
+  /**
+   * Deletes for good, as many rows as one turn allows. Every page that is wiped goes through the
+   * write-ahead log, which can be emptied only in between, and still holds what was saved a moment ago.
+   */
+  #eraseSome(table: string, condition: string, value: string | number): number {
+    const sql = `DELETE FROM ${table} WHERE rowid =
+      (SELECT rowid FROM ${table} WHERE ${condition} LIMIT 1)`;
+    const endMs = performance.now() + ERASE_TURN_MS;
+    let total = 0;
+    try {
+      this.#inTransaction(() => {
+        while (this.#change(sql, value) > 0) {
+          total += 1;
+          if (performance.now() >= endMs) break;
+        }
+      });
+    } finally {
+      this.#database?.exec("PRAGMA wal_checkpoint(TRUNCATE)");
+    }
+    return total;
   }
 
   #inTransaction(work: () => void): void {

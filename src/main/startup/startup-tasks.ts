@@ -13,13 +13,13 @@ const DAY_MS = 86_400_000;
 const RETENTION_DAYS: readonly number[] = [7, 30, 90];
 
 /** Any other retention setting keeps everything. */
-export function pruneHistoryAfterStartup(
+export async function pruneHistoryAfterStartup(
   { historyStore, configState }: Pick<ControllerState, "historyStore" | "configState">,
   nowMs = Date.now(),
-): void {
+): Promise<void> {
   const days = configState?.config.app.privacy.historyRetentionDays ?? 0;
   if (!historyStore || !RETENTION_DAYS.includes(days)) return;
-  historyStore.pruneOlderThan(new Date(nowMs - days * DAY_MS).toISOString());
+  await historyStore.pruneOlderThan(new Date(nowMs - days * DAY_MS).toISOString());
 }
 
 /** What waits until the first window stands and can be used. */
