@@ -70,6 +70,17 @@ it.each([
   expect(request?.receivedSamples).toBe(savedBytes / 2);
 });
 
+it("waits with the text while the hotkey is held again", async () => {
+  const { cloud, desktop, tovrin } = run;
+  cloud.script.answerNext({ delayMs: 700, transcript: "Held back." });
+  await desktop.clearText();
+  await dictate(run, recording);
+  await run.press();
+  await waitFor("the text", async () => (await tovrin.shell.clipboardText()) === "Held back.");
+  await run.release();
+  expect((await run.waitForText()).text).toBe("Held back.");
+});
+
 it("quits in the middle of a sentence", async () => {
   const { tovrin } = run;
   await dictate(run, recording, () => tovrin.process.kill("SIGTERM"));

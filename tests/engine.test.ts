@@ -230,6 +230,8 @@ it.each([
 it("writes a failed dictation when the user tries again from its toast", async () => {
   const { cloud, tovrin } = run;
   const busy = { code: "provider_error", message: "The recogniser is busy." };
+  // Over the live connection, and again to the upload that follows.
+  cloud.script.answerNext({ error: busy });
   cloud.script.answerNext({ error: busy });
   cloud.script.answerNext({ transcript: SENTENCE });
   const readOutcome = await startWatching();

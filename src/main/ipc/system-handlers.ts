@@ -1,4 +1,5 @@
 import { clipboard, shell, systemPreferences } from "electron";
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { OperationResult } from "../../shared/ipc/operation-result.ts";
 import type {
   PlatformPermissionKind,
@@ -78,7 +79,8 @@ function registerTextDelivery(ctx: IpcHandlerContext, registry: IpcRegistry): vo
       return result;
     } catch (error) {
       ctx.onTextDelivered("failed");
-      throw error;
+      // The shell prints a handler's error with all its fields, and this one carries the text.
+      throw new Error(errorMessage(error));
     }
   });
   registry.handle("type-text", async (_sender, text) => {
@@ -96,7 +98,7 @@ function registerTextDelivery(ctx: IpcHandlerContext, registry: IpcRegistry): vo
 /** Takes over nothing but the page's own option, so that a page can't supply the hooks. */
 function readPasteOptions(options: PasteTextOptions = {}): PasteTextOptions & PasteReleaseHooks {
   const polish = options.polish === true;
-  if (process.platform !== "win32") return { polish };
+  if (process.platform === "darwin") return { polish };
   return {
     polish,
     _getPressedGestureKeys: registerHotkey.getPressedGestureKeys,

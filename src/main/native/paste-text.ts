@@ -47,8 +47,12 @@ export async function pasteText(
     insertedText: polished.text,
     polishDecisions: polished.decisions,
   };
+  if (process.platform !== "darwin") {
+    const fallback = await waitForHotkeyRelease(options, traceDetails);
+    if (fallback) return { success: true, ...delivery, ...fallback };
+  }
   if (process.platform === "win32") {
-    return { success: true, ...delivery, ...(await pasteOnWindows(options, traceDetails)) };
+    return { success: true, ...delivery, ...(await pasteOnWindows(traceDetails)) };
   }
   if (process.platform === "darwin") {
     const startedAtMs = Date.now();
@@ -74,20 +78,22 @@ export async function pasteText(
 
 type ClipboardFallback = Pick<PasteTextResult, "channel" | "deliveryError" | "helperResult">;
 
-async function pasteOnWindows(
+/** What to answer when the paste has to be given up. */
+async function waitForHotkeyRelease(
   hooks: PasteReleaseHooks,
   traceDetails: TraceDetail[],
-): Promise<ClipboardFallback> {
+): Promise<ClipboardFallback | null> {
   const verdict = await guardWindowsPasteUntilHotkeyRelease(hooks, traceDetails);
-  if (!verdict.safe) {
-    console.warn("[paste] Falling back to clipboard without injecting Ctrl+V", {
-      reason: verdict.reason,
-      initialKeys: verdict.release.initialKeys,
-      remainingKeys: verdict.release.remainingKeys,
-    });
-    return { channel: "clipboard-fallback", deliveryError: UNSAFE_PASTE_ERRORS[verdict.reason] };
-  }
+  if (verdict.safe) return null;
+  console.warn("[paste] Falling back to clipboard without injecting Ctrl+V", {
+    reason: verdict.reason,
+    initialKeys: verdict.release.initialKeys,
+    remainingKeys: verdict.release.remainingKeys,
+  });
+  return { channel: "clipboard-fallback", deliveryError: UNSAFE_PASTE_ERRORS[verdict.reason] };
+}
 
+async function pasteOnWindows(traceDetails: TraceDetail[]): Promise<ClipboardFallback> {
   const startedAtMs = Date.now();
   const reply = await execNativeTextWriterJson("paste", {}, { timeoutMs: NATIVE_PASTE_TIMEOUT_MS });
   recordPasteCall(reply, startedAtMs, Date.now(), traceDetails);

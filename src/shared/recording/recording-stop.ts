@@ -7,7 +7,6 @@ import {
 } from "../cloud/routing.ts";
 import { transcribeAudio } from "../cloud/transcribe-audio.ts";
 import { errorMessage } from "../errors/error-message.ts";
-import { sanitizeDiagnosticText } from "../errors/user-facing-error.ts";
 import { appendTraceDetailTiming } from "../history/history-entry-payload.ts";
 import { setLiveTrace } from "../history/live-trace.ts";
 import { bridge } from "../ipc/page-bridge.ts";
@@ -190,9 +189,9 @@ export function reportFallback(
   if (result.status !== "warning") return;
   const { warningMessage } = result;
   const isExplained = maybeShowAccountLimitToast(warningMessage, { modeLabel });
-  // A refusal without a text of its own brings the service's whole answer, words included.
-  const reason = sanitizeDiagnosticText(warningMessage);
-  console.error(`${modeLabel} pipeline failed; falling back to transcript.`, reason);
+  // Not the message: a refusal without one brings the service's whole answer, words included.
+  const status = result.llmDiagnostics?.httpStatus ?? "no answer";
+  console.error(`${modeLabel} pipeline failed; falling back to transcript:`, status);
   const message = `${modeLabel} failed, using transcription. ${warningMessage}`;
   setError(message);
   if (isExplained) return;
@@ -350,6 +349,8 @@ async function processAndDeliver(
   } catch (error) {
     failure = error;
   }
+  // The live words may be all that is left of it: sound is kept only for those who want that.
+  if (failure || stopped.hasTimedOut) stopped.result.rawText ||= speech.text;
   if (wasCanceledWhileProcessing(stopped)) endCanceledProcessing(stopped);
   else if (failure) handleProcessingFailure(stopped, failure);
   else await deliverResult(stopped).catch((error) => handleProcessingFailure(stopped, error));
