@@ -142,6 +142,12 @@ const escapeTwice = () =>
     await run.tovrin.shell.shortcut("Escape");
   });
 
+const loseMicrophone = () =>
+  speakHolding(async () => {
+    await delay(SPOKEN_MS);
+    await run.tovrin.inPage("engine", "tracks.at(-1).dispatchEvent(new Event('ended')) && null");
+  });
+
 async function saySomethingMuted(): Promise<void> {
   await run.tovrin.inPage("engine", "void (globalThis.isMuted = true)");
   await speakHolding();
@@ -204,6 +210,14 @@ it.each([
     "start cancel",
     ["Recording canceled: No voice detected."],
     UNHEARD,
+  ],
+  [
+    "a lost microphone",
+    loseMicrophone,
+    [...RECORDING, "processing: Recording...", "processing: Transcribing...", "idle: Idle"],
+    "start end",
+    ["Microphone disconnected: Microphone capture stopped unexpectedly."],
+    AS_SPOKEN,
   ],
   [
     "a rewrite asked for on the way",

@@ -7,7 +7,6 @@ import {
 } from "../recording/copilot-processing.ts";
 import { createEmptyPipelineResult } from "../recording/processing-pipeline.ts";
 import {
-  finalizeFailedCapture,
   shouldBypassRecordingProcessing,
   shouldCancelRecordingForDuration,
 } from "../recording/recording-endings.ts";
@@ -49,6 +48,7 @@ import {
   createRecordingStartCanceledError,
   VoiceSessionStartupError,
 } from "../voice/start-errors.ts";
+import { showRuntimeToast } from "../voice/toasts.ts";
 import type { VoiceSessionTask } from "../voice/voice-types.ts";
 import { type CloudCapture, createCloudCapture } from "./cloud-capture.ts";
 import { type CloudVoiceTransport, createCloudVoiceTransport } from "./cloud-voice-transport.ts";
@@ -194,9 +194,9 @@ function willBeAnswered({ recording, transport }: CloudRecording, stoppedAtMs: n
 async function finishCloudRecording(cloud: CloudRecording): Promise<void> {
   const { capture, recording, transport } = cloud;
   recording.stopWatchingTracks();
+  // A microphone that drops out ends the recording; what it heard until then is written.
   if (recording.captureFailure) {
-    finalizeFailedCapture(recording, recording.captureFailure);
-    return;
+    showRuntimeToast({ ...recording.captureFailure, variant: "warning" });
   }
   const stopRequestedAtMs = state.pendingStopRequestedAtMs ?? Date.now();
   await capture.stop();
