@@ -3,7 +3,7 @@ import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { HotkeyEventName, HotkeyTriggerPayload } from "../../shared/native/hotkey-trigger.ts";
 import type { StartupHotkeyReport } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
-import { overlayState } from "../overlay/overlay-state.ts";
+import { isDictationRecording } from "../overlay/overlay-state.ts";
 import type { HotkeyRegistrar } from "./native-hotkey-registrar.ts";
 import { preparePaste } from "./paste-keystroke.ts";
 
@@ -105,10 +105,9 @@ function areBothReady(): boolean {
 
 /** Nothing starts without the overlay; but a recording must end while the overlay's page reloads. */
 function isReadyFor({ phase, gesture }: HotkeyTriggerPayload): boolean {
-  const { indicator } = overlayState;
   // One that was started with the mouse ends with a plain press.
-  const isDictating = indicator.phase === "recording" && indicator.mode !== "meeting";
-  const endsRecording = phase === "up" || gesture.startsWith("stop-latched-") || isDictating;
+  const endsRecording =
+    phase === "up" || gesture.startsWith("stop-latched-") || isDictationRecording();
   return endsRecording ? engineReady : areBothReady();
 }
 

@@ -63,6 +63,11 @@ export function getCurrentOverlayTargetSize(geometry = getOverlayGeometry()): Si
   return active ? getToastOverlaySize(active) : getIndicatorOverlaySize(geometry);
 }
 
+export function isDictationRecording(): boolean {
+  const { phase, mode } = overlayState.indicator;
+  return phase === "recording" && mode !== "meeting";
+}
+
 export const isOverlayIndicatorActive = (): boolean =>
   isOverlaySessionActive(overlayState.indicator);
 

@@ -51,6 +51,12 @@ describe("config.json", () => {
     expect(() => saveConfig(DEFAULT_CONFIG)).toThrow();
     expect(readdirSync(shell.folder)).toEqual(["config.json"]);
   });
+
+  it("does not take settings that it can't reach for missing ones", () => {
+    saveConfig(DEFAULT_CONFIG);
+    shell.folder = configPath();
+    expect(() => loadConfig()).toThrow("Failed to read config.json");
+  });
 });
 
 // Plain Node has no shell: answer its import with the one call that saving makes.

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { app } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
@@ -28,20 +28,23 @@ export function parseConfigFileContents(text: string): Record<string, unknown> {
   return parsed;
 }
 
-function readConfigFile(configPath: string): string {
+/** Null only when there is none: a file that can't be reached must not be replaced by defaults. */
+function readConfigFile(configPath: string): string | null {
   try {
     return readFileSync(configPath, "utf8");
   } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
     throw new Error(`Failed to read config.json: ${errorMessage(error)}`);
   }
 }
 
 export function loadConfig(): LoadedConfig {
   const configPath = getConfigPath();
-  if (!existsSync(configPath)) {
+  const text = readConfigFile(configPath);
+  if (text === null) {
     return { config: normalizeConfig(DEFAULT_CONFIG), configPath, loadedFromDisk: false };
   }
-  const stored = parseConfigFileContents(readConfigFile(configPath));
+  const stored = parseConfigFileContents(text);
   const config = normalizeConfig(simplemerge(DEFAULT_CONFIG as unknown, stored));
   return { config, configPath, loadedFromDisk: true };
 }

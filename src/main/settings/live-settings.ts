@@ -37,6 +37,8 @@ export function createLiveSettings(
   state: ControllerState,
   { identifyUser, scheduleWarmup }: LiveSettingsOptions = {},
 ) {
+  let isStartPullOver = false;
+
   function setActiveConfig(next: AppConfig, { broadcast = false } = {}): AppConfig {
     if (!state.configState) throw new Error("The settings are not loaded yet.");
     state.configState.config = next;
@@ -134,6 +136,14 @@ export function createLiveSettings(
   }
 
   async function refreshStartupAuthAndPreferences(): Promise<void> {
+    try {
+      await pullPreferencesAtStart();
+    } finally {
+      isStartPullOver = true;
+    }
+  }
+
+  async function pullPreferencesAtStart(): Promise<void> {
     logStartup("background-auth-started");
     logStartup("background-auth-completed", { success: await refreshStartupAuth() });
     if (!state.authManager?.getAuthState().entitlements.preferencesAccess) return;
@@ -175,6 +185,11 @@ export function createLiveSettings(
     }
     for (const window of [getEngineWindow(), getMainWindow()]) {
       state.ipcRegistry?.send(window, "auth-state-changed", authState);
+    }
+    // Started without a network, the account's settings come with the first refresh that succeeds.
+    const isRefreshed = authState.lastRefreshAt !== null && !authState.refreshInFlight;
+    if (isStartPullOver && isRefreshed && !state.hasPulledPreferences) {
+      void syncSharedPreferencesAfterAuth();
     }
   }
 

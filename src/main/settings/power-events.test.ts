@@ -11,6 +11,8 @@ const windows = vi.hoisted(() => ({
   recoverRendererWindowsAfterWake: vi.fn(),
 }));
 vi.mock("../windows/window-manager.ts", () => windows);
+vi.mock("../overlay/overlay-actions.ts", () => ({}));
+vi.mock("../overlay/overlay-state.ts", () => ({}));
 const resetInputState = vi.hoisted(() => vi.fn());
 vi.mock("../native/hotkeys.ts", () => ({ registerHotkey: { resetInputState } }));
 

@@ -3,6 +3,8 @@ import type { AppConfig } from "../../shared/settings/app-config.ts";
 import type { PowerEventPayload, PowerEventType } from "../../shared/voice/voice-types.ts";
 import type { ControllerState } from "../app/controller-state.ts";
 import { registerHotkey } from "../native/hotkeys.ts";
+import { dispatchOverlayAction } from "../overlay/overlay-actions.ts";
+import { isDictationRecording } from "../overlay/overlay-state.ts";
 import {
   getEngineWindow,
   getPanelWindow,
@@ -72,6 +74,11 @@ export function createPowerEvents(
     handleWakePowerEvent,
     handleSuspend(): void {
       sendPowerEvent("suspend");
+    },
+    /** Nobody dictates into a locked screen. What was said is kept, and the microphone closes. */
+    handleLockScreen(): void {
+      if (!isDictationRecording()) return;
+      dispatchOverlayAction({ type: "stop", source: "lock-screen", triggeredAtMs: Date.now() });
     },
     handleResume(): void {
       void handleWakePowerEvent("resume");

@@ -53,6 +53,8 @@ function createPreferencesService(hints: string[]) {
     /** What another computer does just before a write arrives. */
     beforeWrite: () => {},
     isTokenExpired: false,
+    /** A page of the company's gateway, in place of the service. */
+    gatewayPage: "",
     reads: 0,
   };
   const server = createServer(async (request, response) => {
@@ -61,6 +63,7 @@ function createPreferencesService(hints: string[]) {
       const body = { userId: "ada", updatedAt: "now", version, preferences, ...extra };
       response.writeHead(status).end(JSON.stringify(body));
     };
+    if (service.gatewayPage) return response.end(service.gatewayPage);
     if (service.isTokenExpired) return answer(401, { error: "Token expired." });
     if (request.method === "GET") {
       service.reads += 1;
@@ -359,6 +362,16 @@ describe("the live settings", () => {
   it("come with the start also when the token has run out", async () => {
     service.isTokenExpired = true;
     await live.refreshStartupAuthAndPreferences();
+    expect(liveConfig().cleanupRules.vocabularyHints).toEqual(["Ada", "Lovelace"]);
+  });
+
+  it("come late when the account could not be reached at the start", async () => {
+    service.gatewayPage = "<title>Accept the terms of this network</title>";
+    await live.refreshStartupAuthAndPreferences();
+    expect(state.hasPulledPreferences).toBe(false);
+    service.gatewayPage = "";
+    live.handleAuthStateChanged({ ...authState, lastRefreshAt: "2026-01-05T10:00:00.000Z" });
+    await vi.waitFor(() => expect(state.hasPulledPreferences).toBe(true));
     expect(liveConfig().cleanupRules.vocabularyHints).toEqual(["Ada", "Lovelace"]);
   });
 

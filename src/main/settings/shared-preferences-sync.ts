@@ -74,7 +74,8 @@ async function ask(
   }
   const { ok, status } = response;
   const reply = parseReply(text);
-  if (ok) return { success: true, copy: readCopy(reply) };
+  // A company's gateway may answer with a page of its own: that says nothing of the account.
+  if (ok && isRecord(reply.preferences)) return { success: true, copy: readCopy(reply) };
   const explanation = typeof reply.error === "string" ? reply.error.trim() : "";
   if (status === CONFLICT_STATUS) {
     const reason = explanation || "Version conflict.";

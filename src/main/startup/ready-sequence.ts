@@ -102,6 +102,7 @@ function watchDesktop(state: ControllerState, liveSettings: LiveSettings): void 
   app.on("browser-window-focus", liveSettings.handleWindowFocus);
   const power = createPowerEvents(state, liveSettings);
   powerMonitor.on("suspend", power.handleSuspend);
+  powerMonitor.on("lock-screen", power.handleLockScreen);
   powerMonitor.on("resume", power.handleResume);
   powerMonitor.on("unlock-screen", power.handleUnlockScreen);
 }
