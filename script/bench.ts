@@ -68,8 +68,10 @@ async function measure(run: BenchRun): Promise<Row[]> {
   const dictateOften = async () => {
     for (let i = 0; i < 200; i += 1) await dictateOnce(run);
   };
-  rows.push(await compareMemory("Memory after 200 short dictations", run, dictateOften));
-  rows.push(await compareMemory("Memory after one of ten minutes", run, () => dictateForLong(run)));
+  const often = { what: "Memory after 200 short dictations", target: "+5 %" };
+  rows.push(await compareMemory(often, run, dictateOften));
+  const long = { what: "Memory after one of ten minutes" };
+  rows.push(await compareMemory(long, run, () => dictateForLong(run)));
   return rows;
 }
 

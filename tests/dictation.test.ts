@@ -79,6 +79,7 @@ it("waits with the text while the hotkey is held again", async () => {
   await waitFor("the text", async () => (await tovrin.shell.clipboardText()) === "Held back.");
   await run.release();
   expect((await run.waitForText()).text).toBe("Held back.");
+  await waitFor("the pill to rest", async () => (await readShownPhases(run)).at(-1) === "idle");
 });
 
 it("quits in the middle of a sentence", async () => {

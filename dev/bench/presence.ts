@@ -165,7 +165,7 @@ export async function compareWhileRecording(run: BenchRun, count: number): Promi
 export const readMemory = (run: BenchRun): number => measureMemoryMb(pidOf(run.tovrin));
 
 export async function compareMemory(
-  what: string,
+  row: Pick<Row, "what" | "target">,
   run: BenchRun,
   work: () => Promise<unknown>,
 ): Promise<Row> {
@@ -174,6 +174,5 @@ export async function compareMemory(
   await work();
   await delay(MEMORY_SETTLE_MS);
   const values = [readMemory(run)];
-  const target = "+5 %";
-  return { what, unit: "MB", values, target, against: "before", againstValues: [before] };
+  return { ...row, unit: "MB", values, against: "before", againstValues: [before] };
 }

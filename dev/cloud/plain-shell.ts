@@ -1,11 +1,13 @@
-import { mkdtempSync } from "node:fs";
+import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { afterAll } from "vitest";
 
 // What the controller's cloud code needs of the desktop shell, for tests that run without one:
 // vi.mock("electron", () => import("…/dev/cloud/plain-shell.ts"))
 
 const userData = mkdtempSync(path.join(tmpdir(), "tovrin-cloud-test-"));
+afterAll(() => rmSync(userData, { recursive: true, force: true }));
 
 export const app = { isPackaged: false, getVersion: () => "1.2.3", getPath: () => userData };
 

@@ -53,75 +53,77 @@ const REQUESTS: [channel: string, args: unknown[], withoutError: object][] = [
   ["history-clear", [], { success: false, deleted: 0 }],
 ];
 
-it.each(REQUESTS)("%s answers why it cannot", (channel, args, withoutError) => {
+it.each(REQUESTS)("%s answers why it cannot", async (channel, args, withoutError) => {
   store?.close();
-  expect(ask(channel, ...args)).toStrictEqual({
+  expect(await ask(channel, ...args)).toStrictEqual({
     ...withoutError,
     error: "History store is not initialized.",
   });
   store = null;
   storeError = "file is not a database";
-  expect(ask(channel, ...args)).toStrictEqual({ ...withoutError, error: storeError });
+  expect(await ask(channel, ...args)).toStrictEqual({ ...withoutError, error: storeError });
   entitlements = { ...noEntitlements(), meetingAccess: true };
-  expect(ask(channel, ...args)).toStrictEqual({
+  expect(await ask(channel, ...args)).toStrictEqual({
     ...withoutError,
     error: "Sign in to access history.",
   });
 });
 
-it("asks each kind of activity for its own access", () => {
+it("asks each kind of activity for its own access", async () => {
   entitlements = { ...noEntitlements(), historyAccess: true };
   for (const operation of ["list", "get", "delete", "clear"]) {
-    expect(ask("activity-operation", { kind: "meetings", operation, id: 1 })).toStrictEqual({
+    expect(await ask("activity-operation", { kind: "meetings", operation, id: 1 })).toStrictEqual({
       kind: "meetings",
       items: [],
       total: 0,
       error: "Activity is unavailable for this account.",
     });
   }
-  expect(ask("activity-operation", { kind: "requests", operation: "get", id: 1 })).toStrictEqual({
+  expect(
+    await ask("activity-operation", { kind: "requests", operation: "get", id: 1 }),
+  ).toStrictEqual({
     kind: "requests",
     item: null,
   });
 });
 
-it("lists, reads and removes both kinds of activity", () => {
-  ask("history-save-entry", entry);
+it("lists, reads and removes both kinds of activity", async () => {
+  await ask("history-save-entry", entry);
   store?.insertMeetingEntry({ requestId: "m-1" });
   store?.upsertMeetingDraft({ requestId: "m-2" });
   const run = (kind: string, operation: string, more = {}) =>
     ask("activity-operation", { kind, operation, ...more });
 
-  expect(run("requests", "list", { offset: 1 })).toStrictEqual({
+  expect(await run("requests", "list", { offset: 1 })).toStrictEqual({
     kind: "requests",
     items: [],
     total: 1,
   });
-  expect(run("meetings", "list")).toMatchObject({
+  expect(await run("meetings", "list")).toMatchObject({
     items: [{ requestId: "m-1" }],
     draft: { requestId: "m-2" },
   });
-  expect(run("meetings", "get", { id: 1 })).toMatchObject({ item: { requestId: "m-1" } });
-  expect(run("requests", "delete", { id: 1 })).toStrictEqual({
+  expect(await run("meetings", "get", { id: 1 })).toMatchObject({ item: { requestId: "m-1" } });
+  expect(await run("requests", "delete", { id: 1 })).toStrictEqual({
     kind: "requests",
     success: true,
     deleted: 1,
   });
-  expect(run("meetings", "clear")).toMatchObject({ deleted: 1 });
-  expect(run("meetings", "list")).toMatchObject({ total: 0, draft: { requestId: "m-2" } });
-  expect(run("requests", "burn")).toEqual({
+  expect(await run("meetings", "clear")).toMatchObject({ deleted: 1 });
+  expect(await run("meetings", "list")).toMatchObject({ total: 0, draft: { requestId: "m-2" } });
+  expect(await run("requests", "burn")).toEqual({
     success: false,
     error: "Unknown activity operation.",
   });
-  expect(run("letters", "list")).toEqual({ success: false, error: "Unknown activity kind." });
+  expect(await run("letters", "list")).toEqual({ success: false, error: "Unknown activity kind." });
 });
 
-it("stores only the media that the user lets it keep", () => {
+it("stores only the media that the user lets it keep", async () => {
   privacy = { persistAudio: false, persistScreenshots: true };
-  expect(ask("history-save-entry", entry)).toEqual({ success: true, id: 1 });
+  expect(await ask("history-save-entry", entry)).toEqual({ success: true, id: 1 });
   expect(store?.getEntryById(1)).toMatchObject({ hasAudio: false, hasScreenshot: true });
   // A retry writes back what was stored before.
-  expect(ask("history-update", 1, entry)).toEqual({ success: true, updated: 1 });
+  expect(await ask("history-update", 1, entry)).toEqual({ success: true, updated: 1 });
   expect(store?.getEntryById(1)).toMatchObject({ hasAudio: true });
-  expect(ask("history-update", 2, entry)).toEqual({ success: true, updated: 0 });
+  expect(await ask("history-update", 2, entry)).toEqual({ success: true, updated: 0 });
 });

@@ -15,15 +15,15 @@ import { resolveHistoryStore } from "./resolve-history-store.ts";
 
 export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   /** Pages get an answer in every case: without access, without a database, and when it fails. */
-  function answer<Answer>(
-    work: (store: HistoryStore) => Answer,
+  async function answer<Answer>(
+    work: (store: HistoryStore) => Answer | Promise<Answer>,
     refuse: (error: string) => Answer,
-  ): Answer {
+  ): Promise<Answer> {
     if (!ctx.getAuthState().entitlements.historyAccess) {
       return refuse("Sign in to access history.");
     }
     try {
-      return work(resolveHistoryStore(ctx));
+      return await work(resolveHistoryStore(ctx));
     } catch (error) {
       return refuse(errorMessage(error));
     }
@@ -76,26 +76,29 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
 
   registry.handle("history-clear", () =>
     answer<HistoryDeleteResult>(
-      (store) => ({ success: true, deleted: store.clearAllEntries() }),
+      async (store) => ({ success: true, deleted: await store.clearAllEntries() }),
       (error) => ({ success: false, deleted: 0, error }),
     ),
   );
 
-  registry.handle("activity-operation", (_sender, request): ActivityResult => {
+  registry.handle("activity-operation", async (_sender, request): Promise<ActivityResult> => {
     const { historyAccess, meetingAccess } = ctx.getAuthState().entitlements;
     const { kind } = request;
     if (!(kind === "meetings" ? meetingAccess : historyAccess)) {
       return { kind, items: [], total: 0, error: "Activity is unavailable for this account." };
     }
     try {
-      return runActivityOperation(resolveHistoryStore(ctx), request);
+      return await runActivityOperation(resolveHistoryStore(ctx), request);
     } catch (error) {
       return { success: false, error: errorMessage(error) };
     }
   });
 }
 
-function runActivityOperation(store: HistoryStore, request: ActivityRequest): ActivityResult {
+function runActivityOperation(
+  store: HistoryStore,
+  request: ActivityRequest,
+): ActivityResult | Promise<ActivityResult> {
   const activity = createActivityRepository(store);
   const { kind, operation, id } = request;
   switch (operation) {

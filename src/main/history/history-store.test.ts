@@ -132,13 +132,13 @@ describe("requests", () => {
     other.exec(`CREATE TRIGGER full BEFORE DELETE ON request_runs
       WHEN (SELECT count(*) FROM request_runs) = 2 BEGIN SELECT RAISE(ABORT, 'full'); END`);
     other.close();
-    expect(() => store.clearAllEntries()).toThrow("full");
+    await expect(store.clearAllEntries()).rejects.toThrow("full");
     expect(store.listEntries().total).toBe(2);
     expect(statSync(`${file}-wal`).size).toBe(0);
     clock.mockRestore();
   });
 
-  it("leave no trace on the disk once they are deleted", () => {
+  it("leave no trace on the disk once they are deleted", async () => {
     const onDisk = () =>
       readdirSync(folder).some((name) =>
         readFileSync(path.join(folder, name)).includes("my PIN is 4711"),
@@ -148,7 +148,7 @@ describe("requests", () => {
     store.insertEntry({ originalText: text });
     expect(onDisk()).toBe(true);
     store.deleteEntryById(id);
-    store.clearAllEntries();
+    await store.clearAllEntries();
     expect(onDisk()).toBe(false);
   });
 });

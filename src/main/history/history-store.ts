@@ -162,7 +162,7 @@ export class HistoryStore {
     return this.#deleteById("request_runs", id);
   }
 
-  clearAllEntries(): number {
+  clearAllEntries(): Promise<number> {
     return this.#clear("request_runs");
   }
 
@@ -206,7 +206,7 @@ export class HistoryStore {
     return this.#deleteById("meeting_runs", id);
   }
 
-  clearAllMeetingEntries(): number {
+  clearAllMeetingEntries(): Promise<number> {
     return this.#clear("meeting_runs");
   }
 
@@ -316,16 +316,14 @@ export class HistoryStore {
     return rowId === null ? 0 : this.#eraseSome(table, "id = ?", rowId);
   }
 
-  #clear(table: string): number {
-    let total = 0;
-    for (let deleted = -1; deleted !== 0; total += deleted) {
-      deleted = this.#eraseSome(table, "id > ?", 0);
-    }
-    return total;
+  /** What is saved meanwhile stays. */
+  async #clear(table: string): Promise<number> {
+    const newest = this.#get<{ id: number | null }>(`SELECT max(id) AS id FROM ${table}`);
+    return this.#eraseInTurns(table, "id <= ?", newest?.id ?? 0);
   }
 
   /** Lets others work in between: there may be gigabytes of audio. */
-  async #eraseInTurns(table: string, condition: string, value: string): Promise<number> {
+  async #eraseInTurns(table: string, condition: string, value: string | number): Promise<number> {
     let total = 0;
     for (let deleted = -1; deleted !== 0; total += deleted) {
       deleted = this.#eraseSome(table, condition, value);

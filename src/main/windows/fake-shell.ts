@@ -1,13 +1,15 @@
 import { EventEmitter } from "node:events";
-import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import type { Rectangle } from "electron";
+import { afterAll } from "vitest";
 import { SURFACE_PAGES } from "../../shared/ipc/surface-pages.ts";
 
 // Stands in for the desktop shell in tests: `vi.mock("electron", () => import("…/fake-shell.ts"))`.
 
 const root = mkdtempSync(path.join(tmpdir(), "tovrin-shell-"));
+afterAll(() => rmSync(root, { recursive: true, force: true }));
 mkdirSync(path.join(root, "renderer-dist/renderer"), { recursive: true });
 for (const page of Object.values(SURFACE_PAGES)) {
   writeFileSync(path.join(root, "renderer-dist", page), "");
