@@ -1,8 +1,10 @@
 import { spawn } from "node:child_process";
 import { buffer } from "node:stream/consumers";
+import { setTimeout as delay } from "node:timers/promises";
 
 const TEXT = "text/plain";
 const NEXT_OWNER_DELAY_MS = 500;
+const TAKE_OVER_MS = 3;
 type Content = Map<string, Blob>;
 
 export class ClipboardItem {
@@ -66,7 +68,7 @@ class ShellClipboard {
     owner.once("exit", () => {
       if (this.#owner === owner) this.#owner = null;
     });
-    // Its first words come when the selection is taken.
+    // Its first words come as it asks for the selection.
     const taken = new Promise<void>((resolve) => {
       owner.once("error", () => resolve());
       owner.once("exit", () => resolve());
@@ -74,6 +76,8 @@ class ShellClipboard {
     });
     owner.stdin.end(text);
     await taken;
+    // The display hears of that a moment later, and a paste in between would find nothing.
+    await delay(TAKE_OVER_MS);
     // Later: whoever wrote wants to go on, and a start holds everything up.
     setTimeout(() => {
       this.#nextOwner ??= startOwner(this.#selection);

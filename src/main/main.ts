@@ -1,5 +1,5 @@
 import "./startup/guarded-output.ts";
-import { app } from "electron";
+import { app, Menu } from "electron";
 import { createControllerState } from "./app/controller-state.ts";
 import { restoreSystemAudioBeforeQuit } from "./native/system-audio-ducking.ts";
 import { moveDevelopmentFolders } from "./startup/development-folders.ts";
@@ -20,6 +20,9 @@ let isVolumeRestored = false;
 logStartup("main-module-loaded");
 moveDevelopmentFolders();
 initMainSentry();
+// The shell's own menu would show a bar on Linux, and its Ctrl+W would destroy the conversation in
+// the copilot panel. macOS copies and pastes by it.
+if (process.platform !== "darwin") Menu.setApplicationMenu(null);
 
 // Asking to quit does not stop this module, and the shell still becomes ready: without the lock
 // nothing below may be set up.

@@ -139,7 +139,4 @@ export const nativeTheme = new EventEmitter();
 export const dialog = { showMessageBox: async () => ({ response: 1 }) };
 export const clipboard = { writeText: () => {} };
 export class Tray extends EventEmitter {}
-export const Menu = {
-  buildFromTemplate: () => ({ popup: () => {} }),
-  setApplicationMenu: () => {},
-};
+export const Menu = { buildFromTemplate: () => ({ popup: () => {} }) };

@@ -1,5 +1,5 @@
 import path from "node:path";
-import { app, type BrowserWindow, Menu, type WebPreferences } from "electron";
+import { app, type BrowserWindow, type WebPreferences } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import { type RendererSurface, SURFACE_PAGES } from "../../shared/ipc/surface-pages.ts";
 import {
@@ -7,10 +7,6 @@ import {
   getRendererSupervisor,
   loadSurfacePage,
 } from "./surface-recovery.ts";
-
-// The shell's own menu would show a bar on Linux, and its Ctrl+W would destroy the conversation in
-// the copilot panel. macOS copies and pastes by it.
-if (process.platform !== "darwin") Menu.setApplicationMenu(null);
 
 /** Isolation that every page of the application shares, bridge or no bridge. */
 export const ISOLATED_WEB_PREFERENCES: WebPreferences = Object.freeze({
