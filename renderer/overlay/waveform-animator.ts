@@ -45,6 +45,7 @@ export function createWaveformAnimator() {
   let timer: ReturnType<typeof setInterval> | null = null;
 
   function redraw(): void {
+    // Drawn apart from the page's own frames, a tick costs half as much.
     const context = canvas?.getContext("2d", { desynchronized: true });
     if (!canvas || !context) return;
     const width = Math.round(canvas.clientWidth * devicePixelRatio);

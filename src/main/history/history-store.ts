@@ -348,10 +348,16 @@ export class HistoryStore {
           if (performance.now() >= endMs) break;
         }
       });
-    } finally {
-      this.#database?.exec("PRAGMA wal_checkpoint(TRUNCATE)");
+    } catch (error) {
+      this.#emptyLog();
+      throw error;
     }
+    if (total > 0) this.#emptyLog();
     return total;
+  }
+
+  #emptyLog(): void {
+    this.#database?.exec("PRAGMA wal_checkpoint(TRUNCATE)");
   }
 
   #inTransaction(work: () => void): void {

@@ -5,6 +5,7 @@ import { lockToSurfacePage } from "../windows/renderer-page-loader.ts";
 import {
   RENDERER_WEB_PREFERENCES,
   recoverFromPageFailures,
+  relayPageConsole,
   startLoadingSurfacePage,
 } from "../windows/surface-window.ts";
 import { getLiveWindow, sendToSurface, windowState } from "../windows/window-state.ts";
@@ -150,13 +151,9 @@ function followOverlayPage(window: BrowserWindow): void {
 
 /** Installed builds write only the lines that hold nothing the user said. */
 function relayCardConsole(window: BrowserWindow, tag: string): void {
-  window.webContents.on("console-message", ({ level, message, sourceId, lineNumber }) => {
+  relayPageConsole(window, tag, ({ level, message }) => {
     const isProblem = level === "warning" || level === "error";
-    const isHarmless = /^\[(overlay-action|page-crash)\]/.test(message);
-    if (!isHarmless && (app.isPackaged || !isProblem)) return;
-    const write =
-      level === "error" ? console.error : level === "warning" ? console.warn : console.info;
-    write(`[${tag}] ${message} (${sourceId || "unknown"}:${lineNumber || 0})`);
+    return /^\[(overlay-action|page-crash)\]/.test(message) || (isProblem && !app.isPackaged);
   });
   if (app.isPackaged) return;
   window.webContents.on("preload-error", (_event, preloadPath, error) => {

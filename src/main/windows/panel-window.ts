@@ -46,7 +46,7 @@ export function createPanelWindow(): BrowserWindow {
   positionPanelWindow(window);
   attachEditableContextMenu(window);
   // Nothing else that this page prints: it holds the user's questions and the answers to them.
-  relayPageConsole(window, "copilot-panel", "[page-crash]");
+  relayPageConsole(window, "copilot-panel", ({ message }) => message.startsWith("[page-crash]"));
   recoverFromPageFailures(window, "copilot-panel", { tag: "copilot-panel" });
   window.on("closed", () => {
     restorePanelFocusLease("panel-closed");

@@ -1,5 +1,10 @@
 import path from "node:path";
-import { app, type BrowserWindow, type WebPreferences } from "electron";
+import {
+  app,
+  type BrowserWindow,
+  type WebContentsConsoleMessageEventParams,
+  type WebPreferences,
+} from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import { type RendererSurface, SURFACE_PAGES } from "../../shared/ipc/surface-pages.ts";
 import {
@@ -28,13 +33,16 @@ export function startLoadingSurfacePage(window: BrowserWindow, surface: Renderer
   });
 }
 
-/**
- * Writes what the page logs into the controller's log, each line at its own level; with `prefix`
- * only the lines that begin with it.
- */
-export function relayPageConsole(window: BrowserWindow, tag: string, prefix = ""): void {
+type ConsoleLine = Pick<WebContentsConsoleMessageEventParams, "level" | "message">;
+
+/** Writes what the page logs into the controller's log, each line at its own level. */
+export function relayPageConsole(
+  window: BrowserWindow,
+  tag: string,
+  isWanted: (line: ConsoleLine) => boolean = () => true,
+): void {
   window.webContents.on("console-message", ({ level, message, sourceId, lineNumber }) => {
-    if (!message.startsWith(prefix)) return;
+    if (!isWanted({ level, message })) return;
     const write =
       { debug: console.debug, info: console.info, warning: console.warn, error: console.error }[
         level
