@@ -7,9 +7,9 @@ import { execFileSync } from "node:child_process";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { resamplePcm16Chunks } from "../renderer/engine/audio/pcm16-resampler.ts";
 import { resolveFfmpegBinary } from "../src/main/audio-processing/ffmpeg-binary.ts";
 import { encodePcmChunksToWavBytes } from "../src/shared/audio/pcm-wav.ts";
-import { resamplePcm16Chunks } from "../src/shared/audio/pcm16-resampler.ts";
 import { openMicrophonePage } from "../tests/microphone-page.ts";
 
 const SENTENCE = "Please send the report to Anna before noon, and thank her for the help.";
@@ -56,8 +56,8 @@ async function recordInChromium(folder: string, samples: Samples, rate: number):
   const { page, close } = await openMicrophonePage(file);
   try {
     const recorded: number[] = await page.evaluate(`(async () => {
-      const { createRealtimePcmRecorder } = await import("/src/shared/audio/pcm-recorder.ts");
-      await (await import("/src/shared/audio/warm-up.ts")).warmUpAudio();
+      const { createRealtimePcmRecorder } = await import("/renderer/engine/audio/pcm-recorder.ts");
+      await (await import("/renderer/engine/audio/warm-up.ts")).warmUpAudio();
       // Without the voice processing, which changes level and tone on purpose.
       const stream = await navigator.mediaDevices.getUserMedia({ audio: {
         echoCancellation: false, noiseSuppression: false, autoGainControl: false } });

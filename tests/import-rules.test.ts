@@ -6,6 +6,8 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 
 const REFUSED = [
   ["renderer/main/page.tsx", "../../src/main/app/theme.ts", "Move what it needs"],
+  ["renderer/main/panel.tsx", "../engine/session/session-store.ts", "another page's folder"],
+  ["renderer/overlay/tab.tsx", "../main/main-window.tsx", "another page's folder"],
   ["renderer/main/file.tsx", "node:fs", "Put the work in src/main"],
   ["src/shared/voice/shell.ts", "electron", "belongs in src/main"],
   ["src/shared/voice/path.ts", "node:path", "belongs in src/main"],
@@ -15,6 +17,8 @@ const REFUSED = [
   ["src/preload/bridge.ts", "node:fs", "Work belongs in src/main"],
 ] as const;
 const ALLOWED = [
+  ["renderer/main/allowed-state.tsx", "../../src/shared/engine/engine-state.ts"],
+  ["renderer/engine/controls/allowed.ts", "../session/session-store.ts"],
   ["renderer/main/allowed.tsx", "../../src/shared/ipc/page-bridge.ts"],
   ["src/main/app/allowed.ts", "node:fs"],
 ] as const;

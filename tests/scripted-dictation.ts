@@ -1,9 +1,9 @@
+import { createTranscriptionControlActions } from "../renderer/engine/controls/control-actions.ts";
+import { startRecording } from "../renderer/engine/recording/recording-start.ts";
+import { recordingLifecycle, state } from "../renderer/engine/state/runtime-state.ts";
 import type { HistoryEntryPayload } from "../src/shared/history/history-entry-payload.ts";
 import type { PageBridge } from "../src/shared/ipc/page-bridge.ts";
-import { startRecording } from "../src/shared/recording/recording-start.ts";
 import { DEFAULT_CONFIG } from "../src/shared/settings/config-defaults.ts";
-import { createTranscriptionControlActions } from "../src/shared/voice/control-actions.ts";
-import { recordingLifecycle, state } from "../src/shared/voice/runtime-state.ts";
 
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 

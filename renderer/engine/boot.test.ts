@@ -1,10 +1,13 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { signedOutAuthState } from "../../src/shared/cloud/account.ts";
+import type {
+  EngineCommand,
+  EngineCommandResult,
+} from "../../src/shared/engine/engine-commands.ts";
+import { setRuntimeField } from "../../src/shared/engine/runtime-adapter.ts";
 import type { PageBridge } from "../../src/shared/ipc/page-bridge.ts";
-import type { EngineCommand, EngineCommandResult } from "../../src/shared/voice/engine-commands.ts";
-import { setRuntimeField } from "../../src/shared/voice/runtime-adapter.ts";
-import { recordingLifecycle } from "../../src/shared/voice/runtime-state.ts";
 import { startVoiceEngine } from "./boot.ts";
+import { recordingLifecycle } from "./state/runtime-state.ts";
 
 /** The controller's side of the bridge: it notes what the page says and can speak to it. */
 function createController() {

@@ -1,25 +1,21 @@
-import { teardownQuickRecordingMicrophone } from "../../src/shared/audio/microphone.ts";
+import { setRuntimeField } from "../../src/shared/engine/runtime-adapter.ts";
 import { formatUserFacingErrorText } from "../../src/shared/errors/user-facing-error.ts";
 import { bridge } from "../../src/shared/ipc/page-bridge.ts";
-import { isRecord } from "../../src/shared/ipc/value-limits.ts";
-import {
-  setError,
-  setStatus,
-  updateCopyButtonState,
-} from "../../src/shared/voice/dictation-panel.ts";
-import { readControllerImproveWriting } from "../../src/shared/voice/improve-writing.ts";
-import { cancelQuickRecording } from "../../src/shared/voice/runtime-actions.ts";
-import { setRuntimeField } from "../../src/shared/voice/runtime-adapter.ts";
+import { isRecord } from "../../src/shared/value-limits.ts";
+import { teardownQuickRecordingMicrophone } from "./audio/microphone.ts";
+import { createEngineHotkeyHandler, type EngineHotkeyHandler } from "./controls/hotkey-handler.ts";
+import { readControllerImproveWriting } from "./controls/improve-writing.ts";
+import { handleEnginePowerEvent } from "./controls/power-events.ts";
+import { cancelQuickRecording } from "./controls/runtime-actions.ts";
 import { serveEngineCommands } from "./engine-command-table.ts";
-import { createEngineHotkeyHandler, type EngineHotkeyHandler } from "./hotkey-handler.ts";
-import { createRepeatedActionFilter, handleEngineOverlayAction } from "./overlay-actions.ts";
-import { handleEnginePowerEvent } from "./power-events.ts";
-import { applyEngineRuntimeUpdate } from "./settings-sync.ts";
+import { createRepeatedActionFilter, handleEngineOverlayAction } from "./pill/overlay-actions.ts";
+import { setError, setStatus, updateCopyButtonState } from "./state/dictation-panel.ts";
+import { applyEngineRuntimeUpdate } from "./state/settings-sync.ts";
 import {
   createEngineStatePublisher,
   getEngineStateSnapshot,
   publishStateChanges,
-} from "./state-publisher.ts";
+} from "./state/state-publisher.ts";
 
 const showFailureOf = (operation: string) => (error: unknown) =>
   setError(formatUserFacingErrorText(error, operation));

@@ -1,3 +1,4 @@
+import type { EngineCommand, EngineCommands } from "../../src/shared/engine/engine-commands.ts";
 import { errorMessage } from "../../src/shared/errors/error-message.ts";
 import { bridge } from "../../src/shared/ipc/page-bridge.ts";
 import {
@@ -6,21 +7,20 @@ import {
   setMeetingIdentifySpeakers,
   setMeetingSpeakerName,
   toggleMeeting,
-} from "../../src/shared/voice/absent-features.ts";
+} from "./absent-features.ts";
+import type { EngineHotkeyHandler } from "./controls/hotkey-handler.ts";
+import {
+  processHistoryRetryRequest,
+  setOverlayImproveWritingEnabled,
+  toggleRecording,
+} from "./controls/runtime-actions.ts";
 import {
   copyLastTranscription,
   setError,
   setLastTranscriptionRequestId,
   setLastTranscriptionText,
   setStatus,
-} from "../../src/shared/voice/dictation-panel.ts";
-import type { EngineCommand, EngineCommands } from "../../src/shared/voice/engine-commands.ts";
-import {
-  processHistoryRetryRequest,
-  setOverlayImproveWritingEnabled,
-  toggleRecording,
-} from "../../src/shared/voice/runtime-actions.ts";
-import type { EngineHotkeyHandler } from "./hotkey-handler.ts";
+} from "./state/dictation-panel.ts";
 
 /** A command that answers null may return anything that says nothing. */
 type Handlers = {

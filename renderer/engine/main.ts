@@ -1,5 +1,5 @@
-import { warmUpAudio } from "../../src/shared/audio/warm-up.ts";
 import { startPageCrashReporting } from "../ui/page-crash-reporting.ts";
+import { warmUpAudio } from "./audio/warm-up.ts";
 import { startVoiceEngine } from "./boot.ts";
 
 startPageCrashReporting("engine");

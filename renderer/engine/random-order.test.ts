@@ -216,8 +216,8 @@ async function startEngine(seed: number) {
   vi.resetModules();
   await import("../../src/preload/bridge.ts");
   const { startVoiceEngine } = await import("./boot.ts");
-  const { recordingLifecycle, state } = await import("../../src/shared/voice/runtime-state.ts");
-  const { getActiveVoiceSession } = await import("../../src/shared/voice/session-store.ts");
+  const { recordingLifecycle, state } = await import("./state/runtime-state.ts");
+  const { getActiveVoiceSession } = await import("./session/session-store.ts");
   await startVoiceEngine();
   isPrompt = false;
 

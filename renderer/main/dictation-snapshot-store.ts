@@ -1,7 +1,7 @@
 import { create } from "zustand";
+import { callEngineCommand, subscribeEngineState } from "../../src/shared/engine/engine-client.ts";
+import type { DictationUiSnapshot } from "../../src/shared/engine/engine-state.ts";
 import { formatUserFacingErrorText } from "../../src/shared/errors/user-facing-error.ts";
-import { callEngineCommand, subscribeEngineState } from "../../src/shared/voice/engine-client.ts";
-import type { DictationUiSnapshot } from "../../src/shared/voice/engine-state.ts";
 
 interface DictationSnapshotStore {
   dictationSnapshot: DictationUiSnapshot;

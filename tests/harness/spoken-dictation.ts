@@ -1,6 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { speak } from "../../dev/cloud/spoken.ts";
-import type { Pcm16Chunk } from "../../src/shared/audio/pcm-recorder.ts";
+import type { Pcm16Chunk } from "../../src/shared/audio/pcm-wav.ts";
 import { encodePcmChunksToWavBytes } from "../../src/shared/audio/pcm-wav.ts";
 import type { DictationRun } from "./dictation.ts";
 import { waitFor } from "./start-shell.ts";

@@ -1,11 +1,11 @@
 import type { BrowserWindow } from "electron";
 import type { AccountUsageStats, PublicAuthState } from "../../shared/cloud/account.ts";
 import type { ExecutionSession, ExecutionSessionRequest } from "../../shared/cloud/protocol.ts";
+import type { EngineStatePatch } from "../../shared/engine/engine-state.ts";
 import type { HotkeyTriggerPayload } from "../../shared/native/hotkey-trigger.ts";
 import type { TextDeliveryOutcome } from "../../shared/native/text-delivery.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
-import type { EngineStatePatch } from "../../shared/voice/engine-state.ts";
 import type { VoiceCapabilitySnapshot } from "../../shared/voice-capability/voice-start.ts";
 import type { AppUpdater } from "../cloud/app-updater.ts";
 import type { HistoryStore } from "../history/history-store.ts";

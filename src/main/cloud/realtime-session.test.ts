@@ -1,11 +1,11 @@
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import type { DevCloud } from "../../../dev/cloud/server.ts";
 import { startSignedInCloud } from "../../../dev/cloud/signed-in-cloud.ts";
-import type { ExecutionSession } from "../../shared/cloud/protocol.ts";
 import {
   createRealtimeSession,
   RealtimeTransportError,
-} from "../../shared/cloud/realtime-session.ts";
+} from "../../../renderer/engine/cloud/realtime-session.ts";
+import type { ExecutionSession } from "../../shared/cloud/protocol.ts";
 import type { PageBridge } from "../../shared/ipc/page-bridge.ts";
 
 vi.mock("electron", () => import("../../../dev/cloud/plain-shell.ts"));

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type { EngineStatePatch } from "../../shared/voice/engine-state.ts";
+import type { EngineStatePatch } from "../../shared/engine/engine-state.ts";
 import { createEngineHost, type EngineHost } from "./engine-host.ts";
 import type { IpcRegistry } from "./registry.ts";
 

@@ -1,7 +1,7 @@
 import type { BrowserWindow } from "electron";
+import type { EngineCommandOutcome } from "../../shared/engine/engine-commands.ts";
+import type { EngineState, EngineStatePatch } from "../../shared/engine/engine-state.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
-import type { EngineCommandOutcome } from "../../shared/voice/engine-commands.ts";
-import type { EngineState, EngineStatePatch } from "../../shared/voice/engine-state.ts";
 import type { IpcRegistry } from "./registry.ts";
 
 export const DEFAULT_COMMAND_TIMEOUT_MS = 30_000;

@@ -1,4 +1,5 @@
 import { clipboard, shell, systemPreferences } from "electron";
+import type { RuntimeToastRequest } from "../../shared/engine/voice-types.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { OperationResult } from "../../shared/ipc/operation-result.ts";
 import type {
@@ -6,7 +7,6 @@ import type {
   PlatformPermissionStatus,
 } from "../../shared/native/platform-permissions.ts";
 import type { PasteTextOptions } from "../../shared/native/text-delivery.ts";
-import type { RuntimeToastRequest } from "../../shared/voice/voice-types.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import { PRODUCT_WEB_ORIGIN } from "../app/runtime-policy.ts";
 import { getActiveWindowInfo } from "../native/active-window.ts";

@@ -1,7 +1,7 @@
 import { screen } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
-import { isFiniteNumber, isRecord } from "../../shared/ipc/value-limits.ts";
 import type { ActiveWindowInfo, WindowRectangle } from "../../shared/native/active-window-info.ts";
+import { isFiniteNumber, isRecord } from "../../shared/value-limits.ts";
 import { execNativeContextReaderJson } from "./native-context-reader.ts";
 import { decodeBase64Utf8 } from "./output-polish.ts";
 

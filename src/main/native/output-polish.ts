@@ -1,4 +1,4 @@
-import { isRecord } from "../../shared/ipc/value-limits.ts";
+import { isRecord } from "../../shared/value-limits.ts";
 import type { CursorContext } from "./native-context-reader.ts";
 
 export type OutputPolishDecision =

@@ -1,6 +1,6 @@
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
 import { EventEmitter } from "node:events";
-import { isRecord } from "../../shared/ipc/value-limits.ts";
+import { isRecord } from "../../shared/value-limits.ts";
 
 export const MAX_PENDING = 128;
 export const MAX_LINE_BYTES = 4 * 1024 * 1024;

@@ -3,11 +3,11 @@ import {
   configureHotkeyEventBridge,
   markHotkeyEngineReady,
 } from "../native/hotkey-event-bridge.ts";
-import * as shell from "../windows/fake-shell.ts";
-import { windowState } from "../windows/window-state.ts";
+import * as shell from "../surfaces/fake-shell.ts";
+import { windowState } from "../surfaces/window-state.ts";
 import { dispatchOverlayAction } from "./overlay-actions.ts";
 
-vi.mock("electron", () => import("../windows/fake-shell.ts"));
+vi.mock("electron", () => import("../surfaces/fake-shell.ts"));
 
 it("starts nothing from the mini bar while the engine's page is loading, and says so", () => {
   vi.spyOn(console, "info").mockReturnValue();

@@ -1,6 +1,6 @@
 import type { OverlayPayload } from "../../shared/overlay/overlay-payload.ts";
 import { isOverlaySessionVisible } from "../../shared/overlay/overlay-session.ts";
-import { sendToSurface } from "../windows/window-state.ts";
+import { sendToSurface } from "../surfaces/window-state.ts";
 import { logOverlayEmit } from "./overlay-diagnostics.ts";
 import { syncOverlayDisplayLease } from "./overlay-display-lease.ts";
 import { syncOverlayIdleHoverTracker } from "./overlay-idle-hover.ts";

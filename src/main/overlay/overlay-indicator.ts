@@ -3,7 +3,7 @@ import {
   isOverlaySessionActive,
   normalizeOverlaySession,
 } from "../../shared/overlay/overlay-session.ts";
-import { sendToSurface } from "../windows/window-state.ts";
+import { sendToSurface } from "../surfaces/window-state.ts";
 import { emitOverlayState } from "./overlay-emit.ts";
 import { followPreviewRecording } from "./overlay-preview.ts";
 import { isOverlayIndicatorActive, overlayState } from "./overlay-state.ts";

@@ -1,5 +1,6 @@
 import type { OverlayPaintAck, OverlayPayload } from "../../shared/overlay/overlay-payload.ts";
-import { getRendererSupervisor } from "../windows/surface-recovery.ts";
+import { OVERLAY_LIFECYCLE_TIMING } from "../surfaces/overlay-lifecycle-timing.ts";
+import { getRendererSupervisor } from "../surfaces/surface-recovery.ts";
 import {
   getOverlayPayloadSnapshot,
   getOverlayWindowSnapshot,
@@ -8,7 +9,6 @@ import {
 } from "./overlay-diagnostics.ts";
 import { emitOverlayState } from "./overlay-emit.ts";
 import { startOverlayIdleHoverTracker } from "./overlay-idle-hover.ts";
-import { OVERLAY_LIFECYCLE_TIMING } from "./overlay-lifecycle-timing.ts";
 import type { OverlayPaintResult } from "./overlay-presentation.ts";
 import { getOverlayWindow, overlayState } from "./overlay-state.ts";
 import { bringOverlayToFront } from "./overlay-window-level.ts";

@@ -6,7 +6,7 @@ import {
   type Size,
 } from "../../shared/overlay/overlay-geometry.ts";
 import { isOverlaySessionVisible } from "../../shared/overlay/overlay-session.ts";
-import { sendToSurface } from "../windows/window-state.ts";
+import { sendToSurface } from "../surfaces/window-state.ts";
 import {
   getOverlayPayloadSnapshot,
   getOverlayWindowSnapshot,

@@ -1,5 +1,5 @@
 import type { OverlayPaintAck } from "../../shared/overlay/overlay-payload.ts";
-import { OVERLAY_LIFECYCLE_TIMING } from "./overlay-lifecycle-timing.ts";
+import { OVERLAY_LIFECYCLE_TIMING } from "../surfaces/overlay-lifecycle-timing.ts";
 
 type OverlayPaintSurface = "overlay" | "preview";
 

@@ -7,10 +7,10 @@ import type {
   OverlayPreviewState,
 } from "../../shared/overlay/overlay-payload.ts";
 import type { OverlayPhase } from "../../shared/overlay/overlay-session.ts";
-import { getRendererSupervisor } from "../windows/surface-recovery.ts";
-import { sendToSurface } from "../windows/window-state.ts";
+import { OVERLAY_LIFECYCLE_TIMING } from "../surfaces/overlay-lifecycle-timing.ts";
+import { getRendererSupervisor } from "../surfaces/surface-recovery.ts";
+import { sendToSurface } from "../surfaces/window-state.ts";
 import { logOverlayDiagnostic } from "./overlay-diagnostics.ts";
-import { OVERLAY_LIFECYCLE_TIMING } from "./overlay-lifecycle-timing.ts";
 import type { OverlayPaintResult } from "./overlay-presentation.ts";
 import {
   buildOverlayPreviewPayload,

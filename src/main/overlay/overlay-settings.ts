@@ -1,6 +1,6 @@
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import { normalizeOverlayConfig, type OverlayConfig } from "../../shared/overlay/overlay-config.ts";
-import { sendToSurface } from "../windows/window-state.ts";
+import { sendToSurface } from "../surfaces/window-state.ts";
 import { syncOverlayDisplayLease } from "./overlay-display-lease.ts";
 import { emitOverlayState } from "./overlay-emit.ts";
 import { positionOverlayWindow } from "./overlay-placement.ts";

@@ -13,7 +13,7 @@ import {
   createHiddenOverlaySession,
   isOverlaySessionActive,
 } from "../../shared/overlay/overlay-session.ts";
-import { getLiveWindow } from "../windows/window-state.ts";
+import { getLiveWindow } from "../surfaces/window-state.ts";
 import { createOverlayPresentationController } from "./overlay-presentation.ts";
 import * as policy from "./overlay-state-policy.ts";
 import { getToastOverlaySize } from "./overlay-toast-layout.ts";

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { OverlayPayload, OverlayPreviewState } from "../../shared/overlay/overlay-payload.ts";
 import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
 
-vi.mock("electron", () => import("../windows/fake-shell.ts"));
+vi.mock("electron", () => import("../surfaces/fake-shell.ts"));
 // Every test begins with the pill in its corner.
 vi.mock("./overlay-position-file.ts", () => ({
   loadOverlayPosition: () => null,
@@ -18,7 +18,7 @@ const IDLE: IndicatorState = { phase: "idle", mode: "none" };
 
 /** The real controller; a script plays the pages and says what they have painted. */
 async function openOverlay(settings: object = { idleQuickLineEnabled: false }) {
-  const shell = (await import("electron")) as unknown as typeof import("../windows/fake-shell.ts");
+  const shell = (await import("electron")) as unknown as typeof import("../surfaces/fake-shell.ts");
   const manager = await import("../windows/window-manager.ts");
   const sent: { overlay: OverlayPayload[]; preview: OverlayPreviewState[] } = {
     overlay: [],

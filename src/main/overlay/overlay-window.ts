@@ -1,14 +1,14 @@
 import { app, BrowserWindow, type BrowserWindowConstructorOptions } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import { markHotkeyOverlayRendererNotReady } from "../native/hotkey-event-bridge.ts";
-import { lockToSurfacePage } from "../windows/renderer-page-loader.ts";
+import { lockToSurfacePage } from "../surfaces/renderer-page-loader.ts";
 import {
   RENDERER_WEB_PREFERENCES,
   recoverFromPageFailures,
   relayPageConsole,
   startLoadingSurfacePage,
-} from "../windows/surface-window.ts";
-import { getLiveWindow, sendToSurface, windowState } from "../windows/window-state.ts";
+} from "../surfaces/surface-window.ts";
+import { getLiveWindow, sendToSurface, windowState } from "../surfaces/window-state.ts";
 import { getOverlayWindowSnapshot, logOverlayDiagnostic } from "./overlay-diagnostics.ts";
 import { emitOverlayState } from "./overlay-emit.ts";
 import { attachOverlayIdleContextMenu, stopOverlayIdleHoverTracker } from "./overlay-idle-hover.ts";

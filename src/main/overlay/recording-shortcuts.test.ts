@@ -3,11 +3,11 @@ import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
 import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
 import { registerHotkey } from "../native/hotkeys.ts";
 import { keyListener } from "../native/scripted-key-listener.fixture.ts";
-import * as shell from "../windows/fake-shell.ts";
-import { windowState } from "../windows/window-state.ts";
+import * as shell from "../surfaces/fake-shell.ts";
+import { windowState } from "../surfaces/window-state.ts";
 import { followRecordingForShortcuts } from "./recording-shortcuts.ts";
 
-vi.mock("electron", () => import("../windows/fake-shell.ts"));
+vi.mock("electron", () => import("../surfaces/fake-shell.ts"));
 vi.mock(
   "../native/native-global-key-listener.ts",
   () => import("../native/scripted-key-listener.fixture.ts"),

@@ -3,7 +3,7 @@ import { globalShortcut } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
 import { registerHotkey } from "../native/hotkeys.ts";
-import { getLiveWindow, onEngineReset, sendToSurface } from "../windows/window-state.ts";
+import { getLiveWindow, onEngineReset, sendToSurface } from "../surfaces/window-state.ts";
 
 // Escape and the backtick belong to the application in front. They are borrowed only while a
 // recording runs.

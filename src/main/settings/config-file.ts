@@ -2,12 +2,12 @@ import { readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { app } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
-import { isRecord } from "../../shared/ipc/value-limits.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
 import { normalizeConfig } from "../../shared/settings/config-normalize.ts";
 import { describeJsonError } from "../../shared/settings/json-error.ts";
 import { simplemerge } from "../../shared/settings/simplemerge.ts";
+import { isRecord } from "../../shared/value-limits.ts";
 
 export type LoadedConfig = { config: AppConfig; configPath: string; loadedFromDisk: boolean };
 

@@ -1,6 +1,6 @@
+import type { PowerEventPayload, PowerEventType } from "../../shared/engine/voice-types.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
-import type { PowerEventPayload, PowerEventType } from "../../shared/voice/voice-types.ts";
 import type { ControllerState } from "../app/controller-state.ts";
 import { registerHotkey } from "../native/hotkeys.ts";
 import { dispatchOverlayAction } from "../overlay/overlay-actions.ts";

@@ -20,7 +20,6 @@ import { simplemerge } from "../../shared/settings/simplemerge.ts";
 import { denyFeature, getAuthState, hasEntitlement } from "../account/cloud-auth.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import { applyNativeTheme } from "../app/theme.ts";
-import { applyWindowsStartupSettings } from "../app/windows-startup.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
 import { registerHotkey } from "../native/hotkeys.ts";
 import {
@@ -34,6 +33,7 @@ import {
 } from "../windows/window-manager.ts";
 import { persistConfigWithSharedSync, persistLocalConfig } from "./persist-settings.ts";
 import { buildAllSettingsResetPatch, buildSectionResetPatch } from "./settings-reset.ts";
+import { applyWindowsStartupSettings } from "./windows-startup.ts";
 
 const SIGN_IN = "Sign in to use this app.";
 const SIGN_IN_FOR_CONTEXT = "Sign in to use cloud user preferences.";

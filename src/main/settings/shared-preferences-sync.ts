@@ -1,6 +1,5 @@
 import { combineUrl } from "../../shared/cloud/service-address.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
-import { isRecord } from "../../shared/ipc/value-limits.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import { normalizeConfig } from "../../shared/settings/config-normalize.ts";
 import { fieldsOf } from "../../shared/settings/fields-of.ts";
@@ -11,6 +10,7 @@ import {
   getSharedPreferencesFromConfig,
 } from "../../shared/settings/shared-preferences.ts";
 import { simplemerge } from "../../shared/settings/simplemerge.ts";
+import { isRecord } from "../../shared/value-limits.ts";
 import { electronNetFetch } from "../cloud/cloud-fetch.ts";
 
 const SYNC_TIMEOUT_MS = 10_000;

@@ -1,7 +1,7 @@
 import type { ControllerState } from "../app/controller-state.ts";
-import { applyWindowsStartupSettings } from "../app/windows-startup.ts";
 import { systemAudioDucking } from "../native/system-audio-ducking.ts";
 import type { LiveSettings } from "../settings/live-settings.ts";
+import { applyWindowsStartupSettings } from "../settings/windows-startup.ts";
 import { ensurePanelWindowWarm } from "../windows/window-manager.ts";
 import {
   createStartupBackgroundCoordinator,

@@ -1,11 +1,11 @@
-import { errorMessage } from "../../shared/errors/error-message.ts";
-import { getUserFacingError } from "../../shared/errors/user-facing-error.ts";
-import type { EngineStatePatch } from "../../shared/voice/engine-state.ts";
+import type { EngineStatePatch } from "../../shared/engine/engine-state.ts";
 import type {
   VoiceSessionLifecycleSnapshot,
   VoiceSessionTerminalResult,
   VoiceSessionView,
-} from "../../shared/voice/session-model.ts";
+} from "../../shared/engine/session-model.ts";
+import { errorMessage } from "../../shared/errors/error-message.ts";
+import { getUserFacingError } from "../../shared/errors/user-facing-error.ts";
 import type { AnalyticsClient } from "./analytics-client.ts";
 
 const MAX_REPORTED_SESSIONS = 50;

@@ -5,7 +5,7 @@ import { app, net } from "electron";
 import type { PublicAuthState } from "../../shared/cloud/account.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
-import { shouldStartMinimizedAtLaunch } from "../app/windows-startup.ts";
+import { shouldStartMinimizedAtLaunch } from "../settings/windows-startup.ts";
 import { type AnalyticsClient, createAnalytics } from "./analytics-client.ts";
 import { resolveAnalyticsConfig } from "./analytics-config.ts";
 import { createInstallationIdStore } from "./installation-id.ts";

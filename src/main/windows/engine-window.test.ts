@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type * as shell from "./fake-shell.ts";
+import type * as shell from "../surfaces/fake-shell.ts";
 import {
   applyIndicatorState,
   createEngineWindow,
@@ -8,7 +8,7 @@ import {
   setIpcRegistry,
 } from "./window-manager.ts";
 
-vi.mock("electron", () => import("./fake-shell.ts"));
+vi.mock("electron", () => import("../surfaces/fake-shell.ts"));
 
 let isAnswering: boolean;
 let sent: string[];

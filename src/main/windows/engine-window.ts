@@ -1,15 +1,20 @@
 import { BrowserWindow } from "electron";
 import { markHotkeyEngineNotReady } from "../native/hotkey-event-bridge.ts";
 import { handleEngineVoiceInterruption } from "../overlay/overlay-indicator.ts";
-import { answerPagePermissions } from "./page-permissions.ts";
-import { lockToSurfacePage } from "./renderer-page-loader.ts";
-import { getRendererSupervisor, onRendererReloading } from "./surface-recovery.ts";
+import { answerPagePermissions } from "../surfaces/page-permissions.ts";
+import { lockToSurfacePage } from "../surfaces/renderer-page-loader.ts";
+import { getRendererSupervisor, onRendererReloading } from "../surfaces/surface-recovery.ts";
 import {
   RENDERER_WEB_PREFERENCES,
   relayPageConsole,
   startLoadingSurfacePage,
-} from "./surface-window.ts";
-import { getLiveWindow, reportEngineReset, sendToSurface, windowState } from "./window-state.ts";
+} from "../surfaces/surface-window.ts";
+import {
+  getLiveWindow,
+  reportEngineReset,
+  sendToSurface,
+  windowState,
+} from "../surfaces/window-state.ts";
 
 function resetEngine(reason: string): void {
   markHotkeyEngineNotReady();

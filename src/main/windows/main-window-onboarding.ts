@@ -1,5 +1,5 @@
 import type { BrowserWindow, Rectangle } from "electron";
-import { getLiveWindow } from "./window-state.ts";
+import { getLiveWindow } from "../surfaces/window-state.ts";
 
 interface OnboardingWindowMode {
   enabled: boolean;

@@ -2,7 +2,16 @@ import { BrowserWindow, type BrowserWindowConstructorOptions, nativeTheme } from
 import type { OverlayAction } from "../../shared/overlay/overlay-action.ts";
 import type { AppConfig, SettingsSectionId } from "../../shared/settings/app-config.ts";
 import { reassertOverlayIfActive } from "../overlay/overlay-window-level.ts";
-import { attachEditableContextMenu } from "./editable-context-menu.ts";
+import { attachEditableContextMenu } from "../surfaces/editable-context-menu.ts";
+import { createAppIconImage } from "../surfaces/packaged-assets.ts";
+import { lockToSurfacePage } from "../surfaces/renderer-page-loader.ts";
+import {
+  RENDERER_WEB_PREFERENCES,
+  recoverFromPageFailures,
+  relayPageConsole,
+  startLoadingSurfacePage,
+} from "../surfaces/surface-window.ts";
+import { getLiveWindow, sendToSurface, windowState } from "../surfaces/window-state.ts";
 import { createMainWindowClosePolicy } from "./main-window-close-policy.ts";
 import {
   keepMainWindowMaximized,
@@ -10,16 +19,7 @@ import {
   MAIN_WINDOW_MIN_WIDTH,
   resetOnboardingMode,
 } from "./main-window-onboarding.ts";
-import { createAppIconImage } from "./packaged-assets.ts";
-import { lockToSurfacePage } from "./renderer-page-loader.ts";
-import {
-  RENDERER_WEB_PREFERENCES,
-  recoverFromPageFailures,
-  relayPageConsole,
-  startLoadingSurfacePage,
-} from "./surface-window.ts";
 import { refreshTrayContextMenu, showTrayBalloon } from "./tray.ts";
-import { getLiveWindow, sendToSurface, windowState } from "./window-state.ts";
 
 const DEFAULT_WIDTH = 960;
 const DEFAULT_HEIGHT = 700;

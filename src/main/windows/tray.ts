@@ -2,6 +2,8 @@ import { app, Menu, type MenuItemConstructorOptions, nativeImage, Tray } from "e
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { AppConfig, SettingsSectionId } from "../../shared/settings/app-config.ts";
 import { getApplicationName } from "../../shared/settings/config-normalize.ts";
+import { APP_ICON_PATH, resolveAssetPath } from "../surfaces/packaged-assets.ts";
+import { windowState } from "../surfaces/window-state.ts";
 import {
   hideMainWindow,
   isMainWindowVisible,
@@ -9,8 +11,6 @@ import {
   showMainWindow,
   toggleMainWindow,
 } from "./main-window.ts";
-import { APP_ICON_PATH, resolveAssetPath } from "./packaged-assets.ts";
-import { windowState } from "./window-state.ts";
 
 export interface TrayMenuOptions {
   mainWindowVisible?: boolean;

@@ -5,7 +5,7 @@ import {
   getLiveWindow,
   type SurfaceWindowMap,
   windowState,
-} from "./window-state.ts";
+} from "../surfaces/window-state.ts";
 
 // Everything that the rest of the controller may ask of its windows. Each subject has its own file;
 // this one only gathers them.
@@ -22,6 +22,20 @@ export function setEngineLifecycleHandlers(handlers: EngineLifecycleHandlers = {
   windowState.engineLifecycle = handlers;
 }
 
+export {
+  closePanelWindow,
+  ensurePanelWindowWarm,
+  focusPanelWindow,
+  hidePanelWindow,
+  markPanelSessionApplied,
+  sendRecordingDoneToActivePanel,
+  sendToPanelSession,
+  sendToPanelWindow,
+  setPanelReady,
+  showPanelWithData,
+  updatePanelSessionContext,
+} from "../copilot-panel/panel-sessions.ts";
+export { getPanelWindow } from "../copilot-panel/panel-window.ts";
 export { refreshOverlayState } from "../overlay/overlay-emit.ts";
 export { setOverlayImproveEnabled } from "../overlay/overlay-improve-toggle.ts";
 export {
@@ -46,6 +60,12 @@ export {
   syncBacktickToggleHotkey,
   syncQuickRecordingCancelHotkey,
 } from "../overlay/recording-shortcuts.ts";
+export {
+  showStartupHotkeyLoadingToast,
+  showStartupHotkeyReadyToast,
+} from "../overlay/startup-hotkey-toast.ts";
+export { recoverRendererWindowsAfterWake } from "../surfaces/surface-recovery.ts";
+export type { EngineLifecycleHandlers, SurfaceWindowMap } from "../surfaces/window-state.ts";
 export { createEngineWindow } from "./engine-window.ts";
 export {
   createMainWindow,
@@ -54,24 +74,4 @@ export {
   showMainWindow,
 } from "./main-window.ts";
 export { setMainWindowOnboardingMode } from "./main-window-onboarding.ts";
-export {
-  closePanelWindow,
-  ensurePanelWindowWarm,
-  focusPanelWindow,
-  hidePanelWindow,
-  markPanelSessionApplied,
-  sendRecordingDoneToActivePanel,
-  sendToPanelSession,
-  sendToPanelWindow,
-  setPanelReady,
-  showPanelWithData,
-  updatePanelSessionContext,
-} from "./panel-sessions.ts";
-export { getPanelWindow } from "./panel-window.ts";
-export {
-  showStartupHotkeyLoadingToast,
-  showStartupHotkeyReadyToast,
-} from "./startup-hotkey-toast.ts";
-export { recoverRendererWindowsAfterWake } from "./surface-recovery.ts";
 export { createTray } from "./tray.ts";
-export type { EngineLifecycleHandlers, SurfaceWindowMap } from "./window-state.ts";

@@ -1,9 +1,9 @@
-import {
-  type Pcm16Chunk,
-  REALTIME_PCM_BITS_PER_SAMPLE,
-  REALTIME_PCM_CHANNEL_COUNT,
-  REALTIME_PCM_SAMPLE_RATE,
-} from "./pcm-recorder.ts";
+export const REALTIME_PCM_SAMPLE_RATE = 16000;
+export const REALTIME_PCM_CHANNEL_COUNT = 1;
+export const REALTIME_PCM_BITS_PER_SAMPLE = 16;
+
+/** Signed 16-bit little-endian mono samples; the receiver owns the bytes. */
+export type Pcm16Chunk = Uint8Array<ArrayBuffer>;
 
 export const WAV_HEADER_BYTES = 44;
 

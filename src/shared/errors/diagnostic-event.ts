@@ -1,5 +1,5 @@
-import { isRecord } from "../ipc/value-limits.ts";
 import { fieldsOf } from "../settings/fields-of.ts";
+import { isRecord } from "../value-limits.ts";
 
 /** What a crash report may hold: where something failed, never what it was about. */
 export interface DiagnosticEvent {

@@ -1,5 +1,5 @@
+import type { VoiceSessionTask } from "../engine/voice-types.ts";
 import { createNotice } from "../notice.ts";
-import type { VoiceSessionTask } from "../voice/voice-types.ts";
 import type { TraceDetail } from "./trace-detail.ts";
 import { buildSnapshotFromTrace, type TracePanelSnapshot } from "./trace-timeline.ts";
 

@@ -6,6 +6,14 @@ import type {
   ExecutionSessionRequest,
   ProxiedCloudResponse,
 } from "../cloud/protocol.ts";
+import type {
+  EngineCommand,
+  EngineCommandOutcome,
+  EngineCommandRequest,
+  EngineCommandResult,
+} from "../engine/engine-commands.ts";
+import type { EngineState, EngineStatePatch } from "../engine/engine-state.ts";
+import type { PowerEventPayload, RuntimeToastRequest } from "../engine/voice-types.ts";
 import type { HistoryEntryPayload } from "../history/history-entry-payload.ts";
 import type {
   ActivityRequest,
@@ -54,14 +62,6 @@ import type {
   SettingsSectionId,
 } from "../settings/app-config.ts";
 import type { RuntimePolicy } from "../settings/runtime-policy.ts";
-import type {
-  EngineCommand,
-  EngineCommandOutcome,
-  EngineCommandRequest,
-  EngineCommandResult,
-} from "../voice/engine-commands.ts";
-import type { EngineState, EngineStatePatch } from "../voice/engine-state.ts";
-import type { PowerEventPayload, RuntimeToastRequest } from "../voice/voice-types.ts";
 import type { VoiceCapabilitySnapshot } from "../voice-capability/voice-start.ts";
 import { bidirectional, event, type IpcDescriptor, invoke, send } from "./descriptor.ts";
 import type { OperationResult } from "./operation-result.ts";

@@ -9,7 +9,7 @@ import {
   MEETING_DEBUG_AUDIO_VALUE_LIMITS,
   RICH_MEDIA_VALUE_LIMITS,
   TRANSCRIPT_VALUE_LIMITS,
-} from "./value-limits.ts";
+} from "../value-limits.ts";
 
 /** Answers whether the arguments of a message may pass. Never throws, changes nothing. */
 export type ArgumentsValidator = (args: readonly unknown[]) => boolean;

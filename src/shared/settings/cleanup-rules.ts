@@ -1,4 +1,4 @@
-import { isRecord } from "../ipc/value-limits.ts";
+import { isRecord } from "../value-limits.ts";
 import { deepFreeze } from "./deep-freeze.ts";
 
 export type CleanupReplaceRule = {

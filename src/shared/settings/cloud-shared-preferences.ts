@@ -1,4 +1,4 @@
-import { isRecord } from "../ipc/value-limits.ts";
+import { isRecord } from "../value-limits.ts";
 import type { SharedPreferences } from "./app-config.ts";
 import {
   cloneDefaultCleanupRules,

@@ -1,5 +1,5 @@
-import { isRecord } from "../ipc/value-limits.ts";
 import { normalizeOverlayConfig } from "../overlay/overlay-config.ts";
+import { isRecord } from "../value-limits.ts";
 import type {
   AppConfig,
   AppSection,

@@ -1,4 +1,4 @@
-import { isRecord } from "../ipc/value-limits.ts";
+import { isRecord } from "../value-limits.ts";
 
 export const VOICE_INTENTS = ["transcribe", "rewrite", "ask"] as const;
 export const VOICE_PRESENTATIONS = ["paste-only", "panel-only", "model-selected"] as const;

@@ -1,0 +1,111 @@
+import {
+  encodePcmChunksToWavBytes,
+  type Pcm16Chunk,
+  REALTIME_PCM_SAMPLE_RATE,
+} from "../../../src/shared/audio/pcm-wav.ts";
+import {
+  createRealtimePcmRecorder,
+  type RealtimePcmRecorder,
+  type RealtimePcmSampleRate,
+} from "../audio/pcm-recorder.ts";
+import { Pcm16StreamingResampler } from "../audio/pcm16-resampler.ts";
+
+const REMEMBERED_RATE_KEY = "tovrin.cloud.captureSampleRate";
+
+/** Capture begins before the service has named its rate; what it named last time is the best guess. */
+function getRememberedRate(): RealtimePcmSampleRate {
+  try {
+    return localStorage.getItem(REMEMBERED_RATE_KEY) === "24000"
+      ? 24_000
+      : REALTIME_PCM_SAMPLE_RATE;
+  } catch {
+    return REALTIME_PCM_SAMPLE_RATE;
+  }
+}
+
+function rememberRate(sampleRate: RealtimePcmSampleRate): void {
+  try {
+    localStorage.setItem(REMEMBERED_RATE_KEY, String(sampleRate));
+  } catch {
+    // The next recording is resampled once more.
+  }
+}
+
+export interface CloudCapture {
+  readonly sampleRate: RealtimePcmSampleRate;
+  /** Takes the microphone while it is still being opened. */
+  start(stream: Promise<MediaStream>): Promise<void>;
+  /** Hands over everything captured so far and from now on, at the rate that the receiver wants. */
+  connect(sampleRate: RealtimePcmSampleRate, receive: (chunk: Pcm16Chunk) => void): void;
+  /** Resolves when the last sample has been handed over. */
+  stop(): Promise<void>;
+  dispose(): void;
+  toWav(): Blob;
+}
+
+/** The microphone as PCM, kept whole: for the live connection, for an upload, and for history. */
+export function createCloudCapture({
+  onFirstChunk,
+}: {
+  onFirstChunk?: () => void;
+} = {}): CloudCapture {
+  const sampleRate = getRememberedRate();
+  const chunks: Pcm16Chunk[] = [];
+  let recorder: RealtimePcmRecorder | null = null;
+  let receive: ((chunk: Pcm16Chunk) => void) | null = null;
+  let resampler: Pcm16StreamingResampler | null = null;
+  let isDisposed = false;
+  const disposed = Promise.withResolvers<void>();
+
+  function handOver(chunk: Pcm16Chunk): void {
+    receive?.(resampler ? resampler.push(chunk) : chunk);
+  }
+
+  function onChunk(chunk: Pcm16Chunk): void {
+    if (chunks.length === 0) onFirstChunk?.();
+    chunks.push(chunk);
+    handOver(chunk);
+  }
+
+  function dispose(): void {
+    isDisposed = true;
+    disposed.resolve();
+    receive = null;
+    void recorder?.dispose();
+    recorder = null;
+  }
+
+  async function openRecorder(stream: Promise<MediaStream>): Promise<void> {
+    const created = await createRealtimePcmRecorder(stream, { sampleRate, onChunk });
+    if (isDisposed) {
+      await created.dispose();
+      return;
+    }
+    recorder = created;
+    await created.start();
+  }
+
+  return {
+    sampleRate,
+    // An audio graph can take seconds to open, and a cancel must not wait for it.
+    start: (stream) => Promise.race([openRecorder(stream), disposed.promise]),
+    connect(wantedRate, receiver) {
+      rememberRate(wantedRate);
+      receive = receiver;
+      resampler =
+        wantedRate === sampleRate ? null : new Pcm16StreamingResampler(sampleRate, wantedRate);
+      for (const chunk of chunks) handOver(chunk);
+    },
+    async stop() {
+      // A recorder that does not flush in time has handed over all but its last piece.
+      await recorder?.stop().catch(() => {});
+      recorder = null;
+      if (resampler) receive?.(resampler.flush());
+    },
+    dispose,
+    toWav() {
+      const wav = encodePcmChunksToWavBytes(chunks, { sampleRate });
+      return new Blob(wav ? [wav] : [], { type: "audio/wav" });
+    },
+  };
+}

@@ -1,0 +1,200 @@
+import type {
+  CloudAudioMetadata,
+  CloudErrorBody,
+  ExecutionSession,
+  V2Context,
+  V2Result,
+} from "../../../src/shared/cloud/protocol.ts";
+import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
+import { trimmed } from "../../../src/shared/trimmed.ts";
+import { isRecord } from "../../../src/shared/value-limits.ts";
+import { type LlmDiagnostics, withLlmDiagnostics } from "../session/llm-diagnostics.ts";
+import {
+  appendAudioToFormData,
+  createCloudAudioRequestMeta,
+  hasRuntimeEntitlement,
+  runCloudAudioBatchRequest,
+  safeJsonStringify,
+} from "./batch-request.ts";
+
+const DEFAULT_CLOUD_LLM_REQUEST_TIMEOUT_MS = 180_000;
+const MAX_PROCESS_NAME_LENGTH = 120;
+const MAX_TITLE_LENGTH = 200;
+const UNFINISHED_CLEANUP_MESSAGE = "Cleanup didn’t finish; inserted the original transcript.";
+
+export interface DictationCloudRequest {
+  audioBlob: Blob | null;
+  traceId?: string;
+  executionSessionToken?: string;
+  preparedExecutionSession?: ExecutionSession | null;
+  /** "", "fallback" or "retry". */
+  attemptKind?: string;
+  onTraceStage?: ((stage: TraceDetail) => void) | null;
+  windowInfo?: Record<string, unknown> | null;
+  onStatusUpdate?: ((text: string) => void) | null;
+  audioDurationMs?: number | null;
+  signal?: AbortSignal | null;
+}
+
+export interface DictationCloudResult {
+  /** The rewritten text, or the transcript when the service sent nothing else. */
+  llmOutput: string;
+  transcript: string;
+  llmDiagnostics: LlmDiagnostics;
+  traceDetails: TraceDetail[];
+  infoMessage: string;
+  cleanupFallbackApplied: boolean;
+}
+
+type CloudAnswer = Partial<Omit<V2Result, "transcript">> & CloudErrorBody;
+
+export function isDictationCloudPipelineEnabled(): boolean {
+  return hasRuntimeEntitlement("cloudAccess");
+}
+
+function buildDictationV2Context(windowInfo: Record<string, unknown> | null): V2Context {
+  const processName = trimmed(windowInfo?.processName).slice(0, MAX_PROCESS_NAME_LENGTH);
+  const windowTitle = trimmed(windowInfo?.title).slice(0, MAX_TITLE_LENGTH);
+  const capture = windowInfo?.contextStatus as { missing: string[] } | undefined;
+  return {
+    ...(capture ? { capture } : {}),
+    app: {
+      platform: "windows",
+      ...(processName ? { processName } : {}),
+      ...(windowTitle ? { windowTitle } : {}),
+    },
+  };
+}
+
+export function normalizeDictationCloudOutput({
+  transcript,
+  llmOutput,
+  fallback,
+}: {
+  transcript?: unknown;
+  llmOutput?: unknown;
+  fallback?: { kind?: string; stage?: string } | null | undefined;
+}) {
+  const heard = trimmed(transcript);
+  const written = trimmed(llmOutput);
+  const isCleanupFallback =
+    written !== "" &&
+    fallback?.kind === "original_transcript" &&
+    fallback.stage === "dictation_cleanup";
+  return {
+    transcript: heard,
+    llmOutput: written || heard,
+    fallbackMessage: isCleanupFallback ? UNFINISHED_CLEANUP_MESSAGE : "",
+    cleanupFallbackApplied: isCleanupFallback,
+  };
+}
+
+function buildMetadata(request: DictationCloudRequest): CloudAudioMetadata {
+  const durationMs = Number(request.audioDurationMs ?? 0);
+  return {
+    ...(request.traceId ? { requestId: request.traceId } : {}),
+    input: {
+      workflow: "dictation",
+      operation: "rewrite",
+      context: buildDictationV2Context(request.windowInfo ?? null),
+    },
+    audioDurationMs: Number.isFinite(durationMs) ? Math.max(0, Math.floor(durationMs)) : null,
+  };
+}
+
+function describeRefusal(answer: CloudAnswer, status: number, raw: string): Error {
+  const transcript = trimmed(answer.transcript?.text);
+  const code = trimmed(answer.code);
+  const retryAt = trimmed(answer.retryAt);
+  const message = trimmed(answer.error);
+  return Object.assign(
+    new Error(message || `Cloudflare API error: ${status} ${raw || "Unknown error"}`),
+    code && { code },
+    retryAt && { retryAt },
+    transcript && { transcript },
+  );
+}
+
+function readModel(model: V2Result["model"]): string {
+  return typeof model === "object" ? trimmed(model.llm) : "";
+}
+
+/** Transcript and rewrite of one finished recording, in one upload. */
+export async function processWithDictationLlm(
+  request: DictationCloudRequest,
+): Promise<DictationCloudResult> {
+  if (!isDictationCloudPipelineEnabled()) throw new Error("Sign in to use dictation.");
+  let diagnostics: LlmDiagnostics = {
+    provider: "cloudflare",
+    model: "",
+    imageAttached: false,
+    requestPayloadJson: null,
+    responsePayloadJson: null,
+    httpStatus: null,
+    errorMessage: "",
+  };
+  const withDiagnostics = <Failure extends Error>(error: Failure, details: object = {}) =>
+    withLlmDiagnostics(Object.assign(error, details), {
+      ...diagnostics,
+      errorMessage: error.message,
+    });
+
+  const { audioBlob } = request;
+  if (!audioBlob?.size) {
+    throw withLlmDiagnostics(
+      new Error("No audio available for cloud dictation pipeline."),
+      diagnostics,
+    );
+  }
+  const requestPayloadJson = safeJsonStringify(createCloudAudioRequestMeta(audioBlob));
+  diagnostics = { ...diagnostics, requestPayloadJson };
+  const formData = new FormData();
+  appendAudioToFormData(formData, audioBlob);
+  formData.append("metadata", JSON.stringify(buildMetadata(request)));
+
+  try {
+    const { response, raw, parsed, traceDetails } = await runCloudAudioBatchRequest({
+      task: "dictation",
+      formData,
+      traceId: request.traceId ?? "",
+      executionSessionToken: request.executionSessionToken ?? "",
+      preparedExecutionSession: request.preparedExecutionSession ?? null,
+      attemptKind: request.attemptKind ?? "",
+      onTraceStage: request.onTraceStage ?? null,
+      timeoutMs: DEFAULT_CLOUD_LLM_REQUEST_TIMEOUT_MS,
+      signal: request.signal ?? null,
+    });
+    const answer: CloudAnswer = isRecord(parsed) ? parsed : {};
+    diagnostics = {
+      ...diagnostics,
+      model: readModel(answer.model),
+      responsePayloadJson: raw || null,
+      httpStatus: response.status,
+    };
+    const stages = traceDetails.length > 0 ? { traceDetails } : {};
+    if (!response.ok) throw withDiagnostics(describeRefusal(answer, response.status, raw), stages);
+
+    const output = normalizeDictationCloudOutput({
+      transcript: answer.transcript?.text,
+      llmOutput: answer.output?.content,
+      fallback: answer.fallback,
+    });
+    if (!output.llmOutput) {
+      throw withDiagnostics(new Error("No content returned by dictation pipeline."), stages);
+    }
+    if (output.fallbackMessage) request.onStatusUpdate?.(output.fallbackMessage);
+    return {
+      llmOutput: output.llmOutput,
+      transcript: output.transcript,
+      llmDiagnostics: diagnostics,
+      traceDetails,
+      infoMessage: output.fallbackMessage,
+      cleanupFallbackApplied: output.cleanupFallbackApplied,
+    };
+  } catch (error) {
+    // A DOMException is what an aborted request rejects with, and not every one is an Error.
+    if ((error as { name?: string } | null)?.name !== "AbortError") throw error;
+    diagnostics = { ...diagnostics, model: "", responsePayloadJson: null, httpStatus: null };
+    throw withDiagnostics(new Error("Dictation request timed out."), { transcript: "" });
+  }
+}

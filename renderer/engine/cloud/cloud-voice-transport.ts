@@ -1,0 +1,194 @@
+import type {
+  ExecutionFallback,
+  ExecutionSession,
+  ExecutionTask,
+  V2Result,
+} from "../../../src/shared/cloud/protocol.ts";
+import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
+import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
+import type { LiveTranscriptPreviewPublisher } from "../audio/live-transcript-preview.ts";
+import type { CloudTransport } from "../recording/voice-recording.ts";
+import { appendTraceDetails, type VoiceSessionLatencyInputs } from "../session/diagnostics.ts";
+import type { CloudCapture } from "./cloud-capture.ts";
+import { isServiceRefusal } from "./execution-session.ts";
+import { type OggOpusEncoder, startOggOpusEncoder } from "./ogg-opus-upload.ts";
+import { createRealtimeSession, type RealtimeSession } from "./realtime-session.ts";
+
+export interface CloudVoiceTransport extends CloudTransport {
+  /** The words heard so far. */
+  readonly text: string;
+  /** The service's refusal; null for as long as it may still listen. */
+  readonly failure: unknown;
+  changeTask(task: ExecutionTask): Promise<boolean>;
+  /** All audio has been handed over: the service may answer. */
+  requestAnswer(options: { openChat: boolean }): void;
+  /** The answer over the live connection; null when the service takes whole recordings. */
+  receiveAnswer(): Promise<V2Result | null>;
+  /** The recording as the service wants to have it uploaded, encoded while the user spoke. */
+  readonly encodedUpload: Promise<Blob | null> | null;
+  /** The answer that was out already when an upload was to take its place. */
+  recoverAnswer(): Promise<V2Result>;
+  noteCaptureStopped(): void;
+  noteFallback(fallback: ExecutionFallback, session: ExecutionSession): void;
+}
+
+interface CloudVoiceTransportOptions {
+  sessionPromise: Promise<ExecutionSession>;
+  /** Asks for another one when the first request got no answer. */
+  requestSession: (task: ExecutionTask) => Promise<ExecutionSession>;
+  task: ExecutionTask;
+  capture: CloudCapture;
+  preview: LiveTranscriptPreviewPublisher;
+  stageTimings: TraceDetail[];
+  onSession: (session: ExecutionSession) => void;
+  onRefusal: () => void;
+}
+
+const FALLBACK_OUTCOMES = {
+  success: "success",
+  warning: "success",
+  error: "error",
+  cancelled: "canceled",
+} as const;
+
+/**
+ * The way of one request to the service. Audio is captured before the session is there, and flows
+ * as soon as it is; the service then says whether it listens live or takes the recording whole.
+ */
+export function createCloudVoiceTransport(
+  options: CloudVoiceTransportOptions,
+): CloudVoiceTransport {
+  const { capture, preview, sessionPromise, stageTimings } = options;
+  const figures: Partial<VoiceSessionLatencyInputs> = {
+    transport: "realtime",
+    executionSessionStartedAtMs: Date.now(),
+    optimisticSampleRateHz: capture.sampleRate,
+  };
+  let task = options.task;
+  let text = "";
+  let failure: unknown = null;
+  let isCanceled = false;
+  let realtime: RealtimeSession | null = null;
+  let stopOptions: { openChat: boolean } | null = null;
+  let answer: Promise<V2Result> | null = null;
+  let encoder: OggOpusEncoder | null = null;
+  let encodedUpload: Promise<Blob | null> | null = null;
+  let fallbackFigures:
+    | (ExecutionFallback & { fallbackExecutionId: string; startedAtMs: number })
+    | null = null;
+  const canceled = Promise.withResolvers<never>();
+  canceled.promise.catch(() => {});
+
+  function listenLive(session: ExecutionSession): RealtimeSession {
+    const live = createRealtimeSession(session, task, {
+      onTranscript: (heard, { final }) => {
+        text = heard;
+        preview.update(heard, { final });
+      },
+      onStage: (name, startedAtMs) => appendTraceDetailTiming(stageTimings, name, startedAtMs),
+    });
+    const sampleRate = session.audioFormat?.sampleRateHz ?? capture.sampleRate;
+    figures.negotiatedSampleRateHz = sampleRate;
+    figures.resampled = sampleRate !== capture.sampleRate;
+    capture.connect(sampleRate, live.sendAudio);
+    return live;
+  }
+
+  /** Not after the stop: the user waits, and an upload needs no live session. */
+  function askAgain(error: unknown): Promise<ExecutionSession> {
+    if (isServiceRefusal(error) || isCanceled || stopOptions) throw error;
+    return options.requestSession(task);
+  }
+
+  const ready = sessionPromise.catch(askAgain).then(
+    (session) => {
+      figures.executionSessionCompletedAtMs = Date.now();
+      figures.transport = session.transport;
+      appendTraceDetails(stageTimings, session.traceDetails);
+      if (isCanceled) return;
+      if (session.transport === "realtime") realtime = listenLive(session);
+      else if (session.batchUploadEncoding === "ogg_opus") {
+        encoder = startOggOpusEncoder(capture.sampleRate);
+        capture.connect(capture.sampleRate, encoder.write);
+      }
+      options.onSession(session);
+      ask();
+    },
+    (error: unknown) => {
+      if (!isServiceRefusal(error)) {
+        // The recording goes on, and is uploaded under a session of its own.
+        figures.transport = "batch";
+        return;
+      }
+      failure = error;
+      if (!isCanceled) options.onRefusal();
+    },
+  );
+
+  function ask(): void {
+    if (!stopOptions) return;
+    if (encoder) encodedUpload ??= encoder.finish();
+    if (!realtime || answer) return;
+    figures.dispatchedAtMs = Date.now();
+    answer = realtime.stop(stopOptions);
+    answer.catch(() => {});
+  }
+
+  function noteAnswer(result: V2Result): V2Result {
+    figures.resultReceivedAtMs = Date.now();
+    figures.cloudProviderFinalizeMs = result.timing?.providerFinalizeMs ?? null;
+    appendTraceDetails(stageTimings, result.trace?.details);
+    return result;
+  }
+
+  return {
+    get text() {
+      return text;
+    },
+    get failure() {
+      return failure;
+    },
+    async changeTask(next) {
+      task = next;
+      return realtime ? realtime.changeTask(next) : true;
+    },
+    requestAnswer(wanted) {
+      stopOptions = wanted;
+      ask();
+    },
+    async receiveAnswer() {
+      await Promise.race([ready, canceled.promise]);
+      if (failure) throw failure;
+      return answer ? noteAnswer(await answer) : null;
+    },
+    get encodedUpload() {
+      return encodedUpload;
+    },
+    async recoverAnswer() {
+      if (!realtime || isCanceled) throw new Error("There is no live request.");
+      return noteAnswer(await realtime.recoverAnswer());
+    },
+    noteCaptureStopped() {
+      figures.captureStoppedAtMs = Date.now();
+    },
+    noteFallback(fallback, { executionId }) {
+      fallbackFigures = { ...fallback, fallbackExecutionId: executionId, startedAtMs: Date.now() };
+    },
+    cancel() {
+      isCanceled = true;
+      canceled.reject(new DOMException("The request was canceled.", "AbortError"));
+      capture.dispose();
+      realtime?.cancel();
+      encoder?.cancel();
+    },
+    getLatencyFigures: (status) => ({
+      ...figures,
+      realtime: realtime?.getMetrics() ?? null,
+      fallback: fallbackFigures && {
+        ...fallbackFigures,
+        durationMs: Date.now() - fallbackFigures.startedAtMs,
+        outcome: FALLBACK_OUTCOMES[status],
+      },
+    }),
+  };
+}

@@ -1,0 +1,68 @@
+import type { CloudAudioMetadata } from "../../../src/shared/cloud/protocol.ts";
+import { trimmed } from "../../../src/shared/trimmed.ts";
+import { isRecord } from "../../../src/shared/value-limits.ts";
+import type {
+  TranscribeAudioOptions,
+  Transcript,
+  TranscriptionRouteOverride,
+} from "../recording/processing-pipeline.ts";
+import {
+  appendAudioToFormData,
+  hasRuntimeEntitlement,
+  runCloudAudioBatchRequest,
+} from "./batch-request.ts";
+import { getTranscriptionRoutingMode } from "./routing.ts";
+
+/** One upload that brings back nothing but the words. */
+export async function transcribeWithCloudflare(
+  audio: Blob | null,
+  _routeOverride: TranscriptionRouteOverride | null = null,
+  options: Partial<TranscribeAudioOptions> = {},
+): Promise<Transcript> {
+  if (!hasRuntimeEntitlement("cloudAccess")) {
+    throw new Error("Sign in to use cloud transcription.");
+  }
+  if (!audio?.size) throw new Error("No audio available for cloud transcription.");
+  const { traceId = "", audioDurationMs = null } = options;
+  const metadata: CloudAudioMetadata = {
+    ...(traceId && { requestId: traceId }),
+    input: { workflow: "dictation", operation: "transcribe" },
+    audioDurationMs: audioDurationMs === null ? null : Math.max(0, Math.floor(audioDurationMs)),
+  };
+  const formData = new FormData();
+  appendAudioToFormData(formData, audio);
+  formData.append("metadata", JSON.stringify(metadata));
+  const { response, parsed, traceDetails } = await runCloudAudioBatchRequest({
+    ...options,
+    task: "transcription",
+    formData,
+    traceId,
+  });
+  const answer = isRecord(parsed) ? parsed : {};
+  if (!response.ok) {
+    const message = trimmed(answer.error) || trimmed(answer.message);
+    throw Object.assign(new Error(message || `Cloud transcription failed (${response.status}).`), {
+      status: response.status,
+      code: trimmed(answer.code),
+      retryAt: trimmed(answer.retryAt),
+      traceDetails,
+    });
+  }
+  const transcript = isRecord(answer.transcript) ? trimmed(answer.transcript.text) : "";
+  if (!transcript) {
+    throw Object.assign(new Error("No text returned by cloud transcription."), { traceDetails });
+  }
+  return { text: transcript, traceDetails };
+}
+
+/** Transcribes a whole recording; never empty. Local speech needs its live session instead. */
+export async function transcribeAudio(
+  audio: Blob | null,
+  routeOverride: TranscriptionRouteOverride | null = null,
+  options: Partial<TranscribeAudioOptions> = {},
+): Promise<Transcript> {
+  if (getTranscriptionRoutingMode(routeOverride) === "local") {
+    throw new Error("Local transcription requires an active local dictation session.");
+  }
+  return transcribeWithCloudflare(audio, routeOverride, options);
+}

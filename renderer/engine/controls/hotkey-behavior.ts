@@ -1,0 +1,44 @@
+import type {
+  HotkeyPhase,
+  RecordingHotkeyMode,
+} from "../../../src/shared/native/hotkey-trigger.ts";
+
+/** Released sooner, the press was a slip and the recording it started is thrown away. */
+export const MIN_HOLD_RECORDING_DURATION_MS = 220;
+
+export type HotkeyAction = "start" | "stop" | "cancel" | "none";
+
+export type HotkeyActionDecision = {
+  action: HotkeyAction;
+  /** Whether the running recording was started by a press on this channel. */
+  nextStartedOnDown: boolean;
+};
+
+export function decideHotkeyAction(trigger: {
+  phase?: unknown;
+  effectiveMode?: unknown;
+  isRecording: boolean;
+  startedOnDown: boolean;
+  pressDurationMs?: unknown;
+}): HotkeyActionDecision {
+  if (normalizeHotkeyPhase(trigger.phase) === "down") {
+    return trigger.isRecording
+      ? { action: "stop", nextStartedOnDown: false }
+      : { action: "start", nextStartedOnDown: true };
+  }
+  const endsHold =
+    normalizeRecordingHotkeyMode(trigger.effectiveMode) === "hold" &&
+    trigger.isRecording &&
+    trigger.startedOnDown;
+  if (!endsHold) return { action: "none", nextStartedOnDown: false };
+  const wasTooShort = Number(trigger.pressDurationMs) < MIN_HOLD_RECORDING_DURATION_MS;
+  return { action: wasTooShort ? "cancel" : "stop", nextStartedOnDown: false };
+}
+
+export function normalizeHotkeyPhase(value: unknown): HotkeyPhase {
+  return value === "up" ? "up" : "down";
+}
+
+export function normalizeRecordingHotkeyMode(value: unknown): RecordingHotkeyMode {
+  return value === "hold" ? "hold" : "toggle";
+}

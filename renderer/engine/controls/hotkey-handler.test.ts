@@ -1,0 +1,160 @@
+import { beforeEach, describe, expect, it, vi } from "vitest";
+import { setRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
+import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
+import type {
+  HotkeyEventName,
+  HotkeyTriggerPayload,
+} from "../../../src/shared/native/hotkey-trigger.ts";
+import { createEngineHotkeyHandler } from "./hotkey-handler.ts";
+import * as actions from "./runtime-actions.ts";
+
+vi.mock("./runtime-actions.ts", () => ({
+  toggleRecording: vi.fn(),
+  cancelQuickRecording: vi.fn(),
+  latchActiveRecording: vi.fn(),
+}));
+
+const toggleRecording = vi.mocked(actions.toggleRecording);
+const cancelQuickRecording = vi.mocked(actions.cancelQuickRecording);
+const setIndicatorState = vi.fn();
+const readRewriteFlag = vi.fn(async () => false);
+
+const setRecording = (isRecording: boolean) => setRuntimeField("isRecording", isRecording);
+
+type Payload = Partial<HotkeyTriggerPayload>;
+const holdDown: Payload = {
+  phase: "down",
+  gesture: "hold-dictation",
+  effectiveRecordingHotkeyMode: "hold",
+};
+const holdUp = (pressDurationMs: number | null): Payload => ({
+  ...holdDown,
+  phase: "up",
+  pressDurationMs,
+});
+const latchCopilot: Payload = { phase: "down", gesture: "latch-copilot", latched: true };
+
+describe("engine hotkey handler", () => {
+  let handler: ReturnType<typeof createEngineHotkeyHandler>;
+  const send = (payload: Payload, eventName: HotkeyEventName = "toggle-transcription") =>
+    handler.handleHotkey(eventName, payload);
+
+  beforeEach(() => {
+    vi.resetAllMocks();
+    vi.useFakeTimers({ toFake: ["Date"] });
+    vi.spyOn(console, "info").mockReturnValue();
+    readRewriteFlag.mockResolvedValue(false);
+    vi.stubGlobal("api", {
+      setIndicatorState,
+      getOverlayTranscriptionImproveEnabled: readRewriteFlag,
+    } as unknown as PageBridge);
+    toggleRecording.mockImplementation(async (mode) => void setRecording(mode !== null));
+    cancelQuickRecording.mockImplementation(() => void setRecording(false));
+    setRecording(false);
+    setRuntimeField("isProcessing", false);
+    setRuntimeField("currentMode", "transcription");
+    handler = createEngineHotkeyHandler();
+    return () => vi.useRealTimers();
+  });
+
+  it.each([
+    { pressDurationMs: 219, ends: "cancel" },
+    { pressDurationMs: 220, ends: "stop" },
+    { pressDurationMs: null, ends: "cancel" },
+  ])("a hold of $pressDurationMs ms ends with $ends", async ({ pressDurationMs, ends }) => {
+    await send(holdDown);
+    await send(holdUp(pressDurationMs));
+    expect(cancelQuickRecording).toHaveBeenCalledTimes(ends === "cancel" ? 1 : 0);
+    expect(toggleRecording).toHaveBeenCalledTimes(ends === "cancel" ? 1 : 2);
+  });
+
+  it("shows the pill before the start is asked for", async () => {
+    toggleRecording.mockImplementation(async () => {
+      expect(setIndicatorState).toHaveBeenCalledExactlyOnceWith(
+        expect.objectContaining({ phase: "starting", mode: "transcription" }),
+      );
+    });
+    await send(holdDown);
+    expect(toggleRecording).toHaveBeenCalledOnce();
+  });
+
+  it("drops fast repeats, each of which restarts the wait", async () => {
+    const press = async (afterMs: number) => {
+      vi.advanceTimersByTime(afterMs);
+      await send({ phase: "up", gesture: "hold-dictation" });
+    };
+    const countDecisions = () => vi.mocked(console.info).mock.calls.length;
+    for (const waitMs of [0, 299, 299]) await press(waitMs);
+    expect(countDecisions()).toBe(1);
+    await press(300);
+    expect(countDecisions()).toBe(2);
+  });
+
+  it("a tap that ends during a slow start interrupts it at once, and discards what still begins", async () => {
+    const slowStart = Promise.withResolvers<void>();
+    let signal: AbortSignal | null | undefined;
+    toggleRecording.mockImplementationOnce(async (_mode, _trigger, options) => {
+      signal = options?.signal;
+      await slowStart.promise;
+      setRecording(true);
+    });
+    const down = send(holdDown);
+    await vi.waitFor(() => expect(signal).toBeDefined());
+    const up = send(holdUp(150));
+    expect(signal?.aborted).toBe(true);
+    expect(cancelQuickRecording).toHaveBeenCalledTimes(1);
+    slowStart.resolve();
+    await Promise.all([down, up]);
+    expect(cancelQuickRecording).toHaveBeenCalledTimes(2);
+  });
+
+  it("a press whose recording was cancelled meanwhile does not start a new one", async () => {
+    await send(holdDown);
+    vi.advanceTimersByTime(2000);
+    readRewriteFlag.mockImplementationOnce(async () => {
+      setRecording(false);
+      return false;
+    });
+    await send(holdDown);
+    expect(toggleRecording).toHaveBeenCalledTimes(1);
+  });
+
+  it("a start that fails while capture runs still ends with the release of its key", async () => {
+    toggleRecording.mockImplementationOnce(async () => {
+      setRecording(true);
+      throw new Error("late failure");
+    });
+    await expect(send(holdDown)).rejects.toThrow("late failure");
+    await send(holdUp(2000));
+    expect(toggleRecording).toHaveBeenLastCalledWith(null, expect.anything());
+  });
+
+  it.each([
+    { running: "transcription", opensChat: false, does: "switches to copilot" },
+    { running: "copilotChat", opensChat: false, does: "latches" },
+    { running: "copilot", opensChat: true, does: "switches to copilotChat" },
+  ] as const)("copilot over $running $does", async ({ running, opensChat, does }) => {
+    setRecording(true);
+    setRuntimeField("currentMode", running);
+    setRuntimeField("config", {
+      app: { copilot: { openChatByDefaultOnHotkey: opensChat } },
+    } as never);
+    await send(latchCopilot, "toggle-copilot");
+    if (does === "latches") {
+      expect(actions.latchActiveRecording).toHaveBeenCalledOnce();
+      expect(toggleRecording).not.toHaveBeenCalled();
+    } else {
+      const task = opensChat ? "copilotChat" : "copilot";
+      expect(toggleRecording).toHaveBeenCalledExactlyOnceWith(task, expect.anything());
+    }
+  });
+
+  it("waits for the practice's plan, and starts nothing else meanwhile", async () => {
+    handler.setOnboardingPractice("dictation", null);
+    await send(holdDown);
+    expect(setIndicatorState).not.toHaveBeenCalled();
+    expect(toggleRecording).not.toHaveBeenCalled();
+    await send(latchCopilot, "toggle-copilot");
+    expect(toggleRecording).toHaveBeenCalledOnce();
+  });
+});

@@ -1,0 +1,34 @@
+import type { PowerEventPayload } from "../../../src/shared/engine/voice-types.ts";
+import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+import { abortMeetingAfterSuspend, getMeetingUiSnapshot } from "../absent-features.ts";
+import { teardownQuickRecordingMicrophone } from "../audio/microphone.ts";
+import { setStatus } from "../state/dictation-panel.ts";
+import { cancelQuickRecording, startWakePrewarm } from "./runtime-actions.ts";
+import { shouldRunWakeRecoveryWork } from "./wake-recovery.ts";
+
+/** A suspend was seen, and no wake work has run since. */
+let sawSuspend = false;
+
+function handleSuspend(): void {
+  sawSuspend = true;
+  if (getMeetingUiSnapshot().isMeetingActive) void abortMeetingAfterSuspend();
+  cancelQuickRecording();
+  teardownQuickRecordingMicrophone();
+  setStatus("Idle", "idle");
+  bridge()
+    .resetSystemAudioDucking()
+    .catch(() => {});
+}
+
+export function handleEnginePowerEvent({
+  type,
+  wakeRecoveryCompleted,
+}: Partial<PowerEventPayload>): void {
+  if (type === "suspend") {
+    handleSuspend();
+    return;
+  }
+  if (!shouldRunWakeRecoveryWork(type, sawSuspend, wakeRecoveryCompleted)) return;
+  sawSuspend = false;
+  void startWakePrewarm();
+}

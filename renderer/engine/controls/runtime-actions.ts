@@ -1,0 +1,111 @@
+// Loading this module builds the engine's one voice machinery: for the engine page only.
+
+import type { PublicAuthState } from "../../../src/shared/cloud/account.ts";
+import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
+import { createCloudExecutionSession } from "../cloud/execution-session.ts";
+import { transcribeAudio } from "../cloud/transcribe-audio.ts";
+import { createHistoryRetryProcessor } from "../history/history-retry.ts";
+import { startServerSelectedCloudRecordingSession } from "../recording/cloud-recording-session.ts";
+import { startRecording } from "../recording/recording-start.ts";
+import { createPreparedVoiceSessionPool } from "../session/prepared-session-pool.ts";
+import { createVoiceRequestId } from "../session/request-id.ts";
+import {
+  createVoiceSessionCoordinator,
+  createVoiceSessionTransportController,
+  getExecutionTaskForVoiceTask,
+} from "../session/session-start.ts";
+import { state } from "../state/runtime-state.ts";
+import { createTranscriptionControlActions, type RecordingStart } from "./control-actions.ts";
+
+export const processHistoryRetryRequest = createHistoryRetryProcessor({ transcribeAudio });
+
+const preparedVoiceSessionPool = createPreparedVoiceSessionPool({
+  createExecutionSession: createCloudExecutionSession,
+  createRequestId: createVoiceRequestId,
+});
+
+const voiceSessionTransportController = createVoiceSessionTransportController({
+  startLocalRecording: startRecording,
+  startCloudRecording: startServerSelectedCloudRecordingSession,
+  createExecutionSession: createCloudExecutionSession,
+  preparedSessionPool: preparedVoiceSessionPool,
+});
+
+export const voiceSessionCoordinator = createVoiceSessionCoordinator({
+  transportController: voiceSessionTransportController,
+});
+
+export function startVoiceSessionRecording(options: RecordingStart) {
+  return voiceSessionCoordinator.startSession({
+    ...options,
+    task: state.currentMode,
+    triggerContext: options.triggerContext ?? state.pendingTriggerContext,
+  });
+}
+
+const controlActions = createTranscriptionControlActions({
+  startRecording: startVoiceSessionRecording,
+  sessionCoordinator: voiceSessionCoordinator,
+});
+
+export const {
+  toggleRecording,
+  cancelQuickRecording,
+  latchActiveRecording,
+  setOverlayImproveWritingEnabled,
+  handleOverlayAction,
+} = controlActions;
+
+/** Has a cloud session ready for the task that the next press would start. */
+export function primePreparedVoiceSession(): void {
+  if (!voiceSessionTransportController.shouldUseCloudTransport(state.currentMode)) return;
+  preparedVoiceSessionPool.prepare(getExecutionTaskForVoiceTask(state.currentMode));
+}
+
+export function startWakePrewarm() {
+  // Sessions made before the sleep may have expired meanwhile.
+  primePreparedVoiceSession();
+  return controlActions.startWakePrewarm();
+}
+
+let preparedAccountFingerprint: string | null = null;
+let preparedPreferencesFingerprint: string | null = null;
+
+function getAccountFingerprint(authState: PublicAuthState): string {
+  return JSON.stringify([
+    authState.userId || "",
+    authState.tier || "",
+    authState.entitlements.cloudAccess === true,
+  ]);
+}
+
+/** Only what the service builds a session's plan from. */
+function getPreferencesFingerprint(config: AppConfig | null): string {
+  const transcription = config?.modes?.transcription?.transcription;
+  return JSON.stringify([
+    config?.userContext ?? null,
+    config?.cleanupRules ?? null,
+    transcription?.language ?? null,
+    transcription?.languageHints ?? null,
+  ]);
+}
+
+export function syncPreparedVoiceSessions({
+  authState = state.authState,
+  config = state.config,
+}: {
+  authState?: PublicAuthState;
+  config?: AppConfig | null;
+} = {}): void {
+  const account = getAccountFingerprint(authState);
+  const preferences = getPreferencesFingerprint(config);
+  const isFirst = preparedAccountFingerprint === null;
+  const accountChanged = account !== preparedAccountFingerprint;
+  const preferencesChanged = preferences !== preparedPreferencesFingerprint;
+  preparedAccountFingerprint = account;
+  preparedPreferencesFingerprint = preferences;
+  if (!accountChanged && !preferencesChanged) return;
+  preparedVoiceSessionPool.clear();
+  // Changed preferences may still be on their way to the service, which would use the old ones.
+  if (isFirst || !preferencesChanged) primePreparedVoiceSession();
+}

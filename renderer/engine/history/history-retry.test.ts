@@ -1,0 +1,159 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { noEntitlements, signedOutAuthState } from "../../../src/shared/cloud/account.ts";
+import { setRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
+import type { HistoryEntryDetail } from "../../../src/shared/history/history-records.ts";
+import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
+import { DEFAULT_CONFIG } from "../../../src/shared/settings/config-defaults.ts";
+import { isBoundedValue, RICH_MEDIA_VALUE_LIMITS } from "../../../src/shared/value-limits.ts";
+import {
+  applyHistoryRetryResult,
+  bytesToDataUrl,
+  createHistoryRetryProcessor,
+  deliverHistoryRetryOutput,
+  describeHistoryRetryResult,
+} from "./history-retry.ts";
+
+const updateHistoryEntry = vi.fn<PageBridge["updateHistoryEntry"]>();
+const createExecutionSession = vi.fn(async () => {
+  throw new Error("fetch failed");
+});
+const transcribeAudio = vi.fn(async () => ({ text: "new text", traceDetails: [] }));
+const retry = createHistoryRetryProcessor({ transcribeAudio });
+
+const item: HistoryEntryDetail = {
+  id: 7,
+  requestId: "r".repeat(80),
+  mode: "transcription",
+  status: "error",
+  startedAt: "2026-01-01T00:00:00.000Z",
+  durationMs: 1,
+  audioDurationMs: null,
+  windowInfoJson: '{"processName":"editor","title":"a.txt","pid":7,"executionMode":"local"}',
+  finalText: "",
+  originalText: "",
+  errorMessage: "timed out",
+  warningMessage: "",
+  audioMimeType: "audio/ogg",
+  audioSizeBytes: 3,
+  hasAudio: true,
+  audioBytes: Uint8Array.of(1, 2, 3),
+  screenshotMimeType: null,
+  screenshotSizeBytes: null,
+  hasScreenshot: false,
+  screenshotBytes: null,
+};
+
+beforeEach(() => {
+  updateHistoryEntry.mockResolvedValue({ success: true, updated: 1 });
+  vi.stubGlobal("api", { updateHistoryEntry, createExecutionSession } as unknown as PageBridge);
+  setRuntimeField("config", DEFAULT_CONFIG);
+  setRuntimeField("authState", {
+    ...signedOutAuthState(),
+    isAuthenticated: true,
+    entitlements: { ...noEntitlements(), cloudAccess: true },
+  });
+});
+
+afterEach(() => {
+  vi.clearAllMocks();
+  vi.unstubAllGlobals();
+});
+
+it("runs a stored request again and puts the new text in its place", async () => {
+  const result = await retry({ item });
+  expect(transcribeAudio).toHaveBeenCalledWith(
+    expect.objectContaining({ size: 3, type: "audio/ogg" }),
+    { mode: "cloud" },
+    expect.objectContaining({ forceBatchExecution: true, attemptKind: "retry" }),
+  );
+  expect(result.historyPayload).toMatchObject({
+    requestId: expect.stringMatching(/^retry-r{70}-[\da-f-]{36}$/),
+    status: "success",
+    finalText: "new text",
+    originalText: "new text",
+    audioDurationMs: 0,
+    executionMode: "",
+    windowInfo: { processName: "editor", title: "a.txt", pid: 7 },
+    audio: { mimeType: "audio/ogg", bytes: item.audioBytes },
+  });
+  // The answer travels to the main window, where one undefined field would lose all of it.
+  expect(isBoundedValue(result, 0, RICH_MEDIA_VALUE_LIMITS)).toBe(true);
+
+  const applied = await applyHistoryRetryResult(item, result);
+  expect(updateHistoryEntry).toHaveBeenCalledWith(7, result.historyPayload);
+  expect(describeHistoryRetryResult(applied).message).toBe("Retry completed successfully.");
+});
+
+it("calls a dictation that brought no text a failure, and keeps the good text of before", async () => {
+  const good = { ...item, mode: "dictation", status: "success", finalText: "good" } as const;
+  const result = await retry({ item: good });
+  expect(result).toMatchObject({
+    status: "error",
+    errorMessage: "fetch failed",
+    warningMessage: "",
+  });
+  expect(result.historyPayload.status).toBe("error");
+
+  const applied = await applyHistoryRetryResult(good, result);
+  expect(updateHistoryEntry).not.toHaveBeenCalled();
+  expect(describeHistoryRetryResult(applied)).toEqual({
+    message: "You're offline. Check your internet connection and try again.",
+    isError: true,
+  });
+  expect(
+    await deliverHistoryRetryOutput({ item: good, result, config: DEFAULT_CONFIG }),
+  ).toBeNull();
+
+  await applyHistoryRetryResult(item, result);
+  expect(updateHistoryEntry).toHaveBeenCalledOnce();
+});
+
+it.each([
+  [{ audioBytes: null }, "Retry is unavailable: audio is missing from this history entry."],
+  [
+    { audioBytes: new Uint8Array() },
+    "Retry is unavailable: audio is missing from this history entry.",
+  ],
+  [{ mode: "copilot-chat" }, "Retry is unavailable for Copilot Chat history entries."],
+] as const)("refuses %j before anything runs", async (changes, message) => {
+  await expect(retry({ item: { ...item, ...changes } })).rejects.toThrow(message);
+  expect(transcribeAudio).not.toHaveBeenCalled();
+});
+
+it("fails when the entry is gone or cannot be written", async () => {
+  const result = await retry({ item });
+  await expect(applyHistoryRetryResult({ ...item, id: 0 }, result)).rejects.toThrow("invalid");
+  updateHistoryEntry.mockResolvedValueOnce({ success: true, updated: 0 });
+  await expect(applyHistoryRetryResult(item, result)).rejects.toThrow(
+    "Failed to update history entry.",
+  );
+  updateHistoryEntry.mockResolvedValueOnce({ success: false, updated: 0, error: "disk full" });
+  await expect(applyHistoryRetryResult(item, result)).rejects.toThrow("disk full");
+});
+
+it("shows a copilot answer in the panel when it is not meant for the text", async () => {
+  const copilotChatOpenPanel = vi.fn(async (_panel: unknown) => 3);
+  vi.stubGlobal("api", { copilotChatOpenPanel } as unknown as PageBridge);
+  const retried = await retry({ item });
+  const deliver = (copilotOutputType: "paste" | "display") =>
+    deliverHistoryRetryOutput({
+      item: { ...item, mode: "copilot" },
+      result: { ...retried, copilotOutputType },
+      config: DEFAULT_CONFIG,
+    });
+  expect(await deliver("display")).toEqual({ channel: "panel", insertedText: "new text" });
+  expect(copilotChatOpenPanel).toHaveBeenCalledWith(
+    expect.objectContaining({
+      requestId: retried.historyPayload.requestId,
+      initialAssistantTurn: { outputType: "display", content: "new text" },
+    }),
+  );
+  await expect(deliver("action" as "paste")).rejects.toThrow("valid Copilot delivery type");
+});
+
+it("writes a large screenshot as a data address", () => {
+  const bytes = Uint8Array.from({ length: 300_000 }, (_, index) => index % 251);
+  const expected = Buffer.from(bytes).toString("base64");
+  expect(bytesToDataUrl(bytes, "image/png")).toBe(`data:image/png;base64,${expected}`);
+  expect(bytesToDataUrl(new Uint8Array())).toBeNull();
+});

@@ -1,0 +1,182 @@
+import { buildHistoryEntryPayload } from "../../../src/shared/history/history-entry-payload.ts";
+import type { HistoryEntryDetail } from "../../../src/shared/history/history-records.ts";
+import type { HistoryRetryResult } from "../../../src/shared/history/history-retry-result.ts";
+import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
+import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
+import { isRecord } from "../../../src/shared/value-limits.ts";
+import { createEmptySelectedTextCapture } from "../copilot/selected-text.ts";
+import {
+  deliverConfiguredTextOutput,
+  type OutputDeliveryResult,
+  openCopilotResultPanel,
+} from "../recording/output-delivery.ts";
+import {
+  type ProcessingPipelineRequest,
+  type ProcessingPipelineResult,
+  runProcessingPipeline,
+} from "../recording/processing-pipeline.ts";
+import { createRequestId } from "../session/request-id.ts";
+import { state } from "../state/runtime-state.ts";
+
+export {
+  applyHistoryRetryResult,
+  describeHistoryRetryResult,
+  type HistoryRetryApplied,
+  type HistoryRetryResult,
+  type HistoryRetryStatus,
+} from "../../../src/shared/history/history-retry-result.ts";
+
+// The local recogniser hears live audio only.
+const FIXED_HISTORY_RETRY_TRANSCRIPTION_ROUTE = { mode: "cloud" } as const;
+const MAX_SOURCE_ID_LENGTH = 70;
+const MAX_FRESH_ID_LENGTH = 50;
+const BASE64_BLOCK_BYTES = 0x8000;
+
+/** Runs a stored request again from its audio. Nothing is stored here. */
+export function createHistoryRetryProcessor({
+  transcribeAudio,
+}: Pick<ProcessingPipelineRequest, "transcribeAudio">) {
+  if (typeof transcribeAudio !== "function") {
+    throw new Error("transcribeAudio must be a function.");
+  }
+
+  return async function processHistoryRetryRequest({
+    item,
+  }: {
+    item: HistoryEntryDetail;
+  }): Promise<HistoryRetryResult> {
+    const startedAtMs = Date.now();
+    const { audioBytes, screenshotBytes } = item;
+    const mode = item.mode || "transcription";
+    if (mode === "copilot-chat") {
+      throw new Error("Retry is unavailable for Copilot Chat history entries.");
+    }
+    if (!audioBytes?.length) {
+      throw new Error("Retry is unavailable: audio is missing from this history entry.");
+    }
+
+    const audioMimeType = item.audioMimeType || "audio/webm";
+    const screenshotMimeType = item.screenshotMimeType || "image/png";
+    const audioDurationMs = Math.max(0, Math.round(item.audioDurationMs ?? 0));
+    const windowInfo = parseWindowInfo(item.windowInfoJson);
+    const screenshotDataUrl = bytesToDataUrl(screenshotBytes, screenshotMimeType);
+    const selectedTextCapture = createEmptySelectedTextCapture();
+    const requestId = createRetryRequestId(item.requestId);
+
+    const output = await runProcessingPipeline({
+      transcribeAudio,
+      mode,
+      audioBlob: new Blob([audioBytes], { type: audioMimeType }),
+      audioDurationMs,
+      transcriptPromise: null,
+      windowInfo,
+      screenshotDataUrl,
+      selectedTextCapture,
+      requestId,
+      stageTimings: [],
+      transcriptionRouteOverride: FIXED_HISTORY_RETRY_TRANSCRIPTION_ROUTE,
+      sttRouteOverride: FIXED_HISTORY_RETRY_TRANSCRIPTION_ROUTE,
+      isLocalSttExecution: false,
+      forceBatchExecution: true,
+      attemptKind: "retry",
+      ...(state.config && { cleanupRules: state.config.cleanupRules }),
+      onStatusUpdate: () => {},
+    });
+    const outcome = readOutcome(output);
+
+    return {
+      ...outcome,
+      historyPayload: buildHistoryEntryPayload({
+        ...outcome,
+        requestId,
+        mode,
+        startedAt: new Date(startedAtMs).toISOString(),
+        durationMs: Math.max(0, Date.now() - startedAtMs),
+        finalText: output.finalText,
+        originalText: output.rawText || output.llmInputText || output.cleanedText,
+        windowInfo,
+        audio: { mimeType: audioMimeType, bytes: audioBytes },
+        audioDurationMs,
+        screenshot: { mimeType: screenshotMimeType, bytes: screenshotBytes },
+      }),
+      copilotOutputType: output.copilotOutputType,
+      copilotPanelSeed: { windowInfo, screenshotDataUrl, selectedTextCapture },
+    };
+  };
+}
+
+/** For retries that were asked for from the overlay: they end like a fresh request. */
+export async function deliverHistoryRetryOutput({
+  item,
+  result,
+  config,
+}: {
+  item: HistoryEntryDetail;
+  result: HistoryRetryResult;
+  config: AppConfig | null;
+}): Promise<OutputDeliveryResult | { channel: "panel"; insertedText: string } | null> {
+  const { historyPayload, copilotOutputType, copilotPanelSeed } = result;
+  const text = historyPayload.finalText;
+  if (result.status === "error" || !text.trim()) return null;
+  if (item.mode === "copilot" && !["paste", "display"].includes(copilotOutputType)) {
+    throw new Error("Retry output is missing a valid Copilot delivery type.");
+  }
+  if (item.mode !== "copilot" || copilotOutputType === "paste") {
+    return deliverConfiguredTextOutput({ mode: item.mode, text, config });
+  }
+  await openCopilotResultPanel({
+    ...copilotPanelSeed,
+    transport: "batch",
+    requestId: historyPayload.requestId ?? "",
+    startedAt: historyPayload.startedAt,
+    rawText: historyPayload.originalText,
+    finalText: text,
+    copilotOutputType,
+    audio: historyPayload.audio,
+  });
+  return { channel: "panel", insertedText: text };
+}
+
+export function bytesToDataUrl(
+  bytes: Uint8Array | null,
+  mimeType = "application/octet-stream",
+): string | null {
+  if (!bytes?.length) return null;
+  let binary = "";
+  // One call over all of a screenshot's bytes would overflow the stack.
+  for (let start = 0; start < bytes.length; start += BASE64_BLOCK_BYTES) {
+    binary += String.fromCharCode(...bytes.subarray(start, start + BASE64_BLOCK_BYTES));
+  }
+  return `data:${mimeType};base64,${btoa(binary)}`;
+}
+
+/** A request that brought no text at all has failed, even where the pipeline only warns. */
+function readOutcome({
+  status,
+  finalText,
+  errorMessage,
+  warningMessage,
+}: ProcessingPipelineResult): Pick<
+  HistoryRetryResult,
+  "status" | "errorMessage" | "warningMessage"
+> {
+  if (status === "warning" && !finalText.trim()) {
+    return { status: "error", errorMessage: warningMessage, warningMessage: "" };
+  }
+  return { status: status === "cancelled" ? "error" : status, errorMessage, warningMessage };
+}
+
+function createRetryRequestId(sourceRequestId: string): string {
+  const source = sourceRequestId.trim().slice(0, MAX_SOURCE_ID_LENGTH);
+  const fresh = createRequestId();
+  return source ? `retry-${source}-${fresh.slice(0, MAX_FRESH_ID_LENGTH)}` : fresh;
+}
+
+function parseWindowInfo(json: string | null): ActiveWindowInfo | null {
+  try {
+    const parsed: unknown = JSON.parse(json || "null");
+    return isRecord(parsed) ? (parsed as ActiveWindowInfo) : null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,100 @@
+import { getRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
+import type { HistoryListItem } from "../../../src/shared/history/history-records.ts";
+import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+import type { OverlayAction } from "../../../src/shared/overlay/overlay-action.ts";
+import { getMeetingUiSnapshot, toggleMeeting } from "../absent-features.ts";
+import { handleOverlayAction, processHistoryRetryRequest } from "../controls/runtime-actions.ts";
+import {
+  applyHistoryRetryResult,
+  deliverHistoryRetryOutput,
+  describeHistoryRetryResult,
+} from "../history/history-retry.ts";
+import {
+  setError,
+  setLastTranscriptionRequestId,
+  setLastTranscriptionText,
+} from "../state/dictation-panel.ts";
+
+const REPEATED_ACTION_WINDOW_MS = 5000;
+const RETRY_SEARCH_LIMIT = 20;
+const PASTE_HINT = "Text copied to clipboard — press Ctrl+V to paste.";
+
+/** Tells whether an action came in before, a short while ago. Actions without an id never did. */
+export function createRepeatedActionFilter(): (action: Pick<OverlayAction, "actionId">) => boolean {
+  const recentIds = new Set<string>();
+  return ({ actionId }) => {
+    if (!actionId) return false;
+    if (recentIds.has(actionId)) return true;
+    recentIds.add(actionId);
+    setTimeout(() => recentIds.delete(actionId), REPEATED_ACTION_WINDOW_MS);
+    return false;
+  };
+}
+
+type RetryCandidate = Pick<HistoryListItem, "id" | "requestId" | "status" | "audioSizeBytes">;
+
+/** The newest failed recording that still has its audio. */
+export function findRetryableFailedEntry<Row extends RetryCandidate>(
+  rows: readonly Row[],
+  requestId = "",
+): Row | undefined {
+  const wantedId = requestId.trim();
+  return rows.find(
+    (row) =>
+      row.status === "error" &&
+      Number(row.audioSizeBytes) > 0 &&
+      (!wantedId || row.requestId === wantedId),
+  );
+}
+
+async function loadFailedEntry(requestId: string) {
+  const page = await bridge().listHistory({ limit: RETRY_SEARCH_LIMIT, offset: 0 });
+  const candidate = findRetryableFailedEntry(page.items ?? [], requestId);
+  if (!candidate) throw new Error("No failed recording with audio is available to retry.");
+  const { item } = await bridge().getHistoryEntry(Number(candidate.id));
+  if (!item) throw new Error("The failed recording is no longer available.");
+  return item;
+}
+
+export async function retryFailedRecordingFromToast(requestId: string): Promise<void> {
+  const item = await loadFailedEntry(requestId);
+  const result = await processHistoryRetryRequest({ item });
+  const { message } = describeHistoryRetryResult(await applyHistoryRetryResult(item, result));
+  const config = getRuntimeField("config");
+  const delivery = await deliverHistoryRetryOutput({ item, result, config });
+  if (!delivery) {
+    setError(message);
+    return;
+  }
+  const { finalText, requestId: outputRequestId } = result.historyPayload;
+  setLastTranscriptionText(delivery.insertedText || finalText);
+  setLastTranscriptionRequestId(outputRequestId ?? item.requestId);
+  console.info(
+    "[history-retry] output-delivered",
+    JSON.stringify({
+      requestId: item.requestId,
+      outputRequestId: outputRequestId ?? "",
+      channel: delivery.channel,
+      textLength: finalText.length,
+    }),
+  );
+  const isOnClipboard =
+    delivery.channel === "clipboard-fallback" || delivery.channel === "clipboard";
+  setError(isOnClipboard ? `${message} ${PASTE_HINT}` : message);
+}
+
+export async function handleEngineOverlayAction(action: OverlayAction): Promise<void> {
+  const { type } = action;
+  if (type === "toast_click") {
+    if (action.action?.kind === "retry") {
+      await retryFailedRecordingFromToast(action.action.requestId?.trim() ?? "");
+    }
+    return;
+  }
+  if (action.mode === "meeting") {
+    const isEnding = type === "stop" || type === "cancel";
+    if (isEnding && getMeetingUiSnapshot().isMeetingActive) toggleMeeting();
+    return;
+  }
+  await handleOverlayAction(action);
+}

@@ -1,0 +1,97 @@
+import type { RuntimeToastRequest } from "../../../src/shared/engine/voice-types.ts";
+import { getUserFacingError } from "../../../src/shared/errors/user-facing-error.ts";
+import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+import type { OverlayToastDestination } from "../../../src/shared/overlay/overlay-toast.ts";
+
+const DEFAULT_COOLDOWN_MS = 10_000;
+const MAX_REQUEST_ID_LENGTH = 160;
+
+/** When each key may show again. */
+const deadlines = new Map<string, number>();
+
+function isHeldBack(dedupeKey: string, cooldownMs: number): boolean {
+  if (!dedupeKey) return false;
+  const now = Date.now();
+  if (now < (deadlines.get(dedupeKey) ?? 0)) return true;
+  const cooldown = Number(cooldownMs);
+  deadlines.set(
+    dedupeKey,
+    now + (Number.isFinite(cooldown) ? Math.max(0, Math.round(cooldown)) : DEFAULT_COOLDOWN_MS),
+  );
+  return false;
+}
+
+/** Whether the toast was sent; the controller shows it once no indicator is in the way. */
+export function showRuntimeToast({
+  title = "",
+  message = "",
+  variant = "error",
+  durationMs = 4000,
+  destination = null,
+  action = null,
+  diagnosticText = "",
+  dedupeKey = "",
+  cooldownMs = DEFAULT_COOLDOWN_MS,
+}: RuntimeToastRequest): boolean {
+  const text = message.trim();
+  if (!text || isHeldBack(dedupeKey.trim(), cooldownMs)) return false;
+  const request = {
+    title: title.trim() || "Tovrin",
+    message: text,
+    variant,
+    durationMs,
+    destination,
+    action,
+    diagnosticText,
+  };
+  if (!bridge().showDesktopNotification) return false;
+  bridge()
+    .showDesktopNotification(request)
+    .catch(() => {});
+  return true;
+}
+
+export interface FailureToastOptions {
+  /** Names the operation for the choice of words; it is not the toast's title. */
+  title?: string;
+  dedupeKey?: string;
+  durationMs?: number;
+  cooldownMs?: number;
+  destination?: OverlayToastDestination | null;
+  retryable?: boolean;
+  requestId?: string;
+}
+
+const DESTINATION_OF_RECOVERY: Record<string, OverlayToastDestination> = {
+  "open-account": { kind: "settings", section: "account" },
+  "open-settings": { kind: "settings", section: "app" },
+};
+
+export function showRuntimeFailureToast(
+  error: unknown,
+  {
+    title = "Action failed",
+    dedupeKey = "",
+    durationMs = 4500,
+    cooldownMs = DEFAULT_COOLDOWN_MS,
+    destination = null,
+    retryable = false,
+    requestId = "",
+  }: FailureToastOptions = {},
+): boolean {
+  const failure = getUserFacingError(error, { operation: title, requestId });
+  const recovery = failure.recoveryAction?.kind ?? "";
+  const retryId = requestId.trim().slice(0, MAX_REQUEST_ID_LENGTH);
+  const retry = { kind: "retry", label: "Retry", ...(retryId ? { requestId: retryId } : {}) };
+  return showRuntimeToast({
+    title: failure.title,
+    message: failure.message,
+    variant: "error",
+    durationMs,
+    destination: destination ?? DESTINATION_OF_RECOVERY[recovery] ?? null,
+    action: retryable || recovery === "retry" ? retry : null,
+    diagnosticText: failure.diagnosticText,
+    dedupeKey,
+    cooldownMs,
+  });
+}

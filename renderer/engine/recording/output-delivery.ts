@@ -1,0 +1,243 @@
+import type { VoiceOutputType } from "../../../src/shared/engine/session-model.ts";
+import { errorMessage } from "../../../src/shared/errors/error-message.ts";
+import type { BinaryAttachment } from "../../../src/shared/history/history-entry-payload.ts";
+import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
+import { bridge, type PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
+import type { SelectedTextCapture } from "../../../src/shared/native/selected-text-capture.ts";
+import type { PasteTextResult, TypeTextResult } from "../../../src/shared/native/text-delivery.ts";
+import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
+import type { ScreenshotSeed } from "../copilot/copilot-context.ts";
+import { buildPanelInitialScreenshots } from "../copilot/panel-screenshots.ts";
+import { appendTraceDetails, recordVoiceSessionTiming } from "../session/diagnostics.ts";
+
+type DeliveryApi = Partial<Pick<PageBridge, "pasteText" | "typeText" | "writeClipboard">>;
+
+export interface OutputDeliveryResult {
+  channel: "paste" | "clipboard-fallback" | "clipboard" | "disabled";
+  /** What went out; the controller may have polished it. */
+  insertedText: string;
+  /** Why a text that was to be pasted stayed on the clipboard. */
+  deliveryError?: string;
+  traceDetails: TraceDetail[];
+  polishDecisions: unknown[];
+}
+
+interface TextOutput {
+  /** A voice task, or the mode of a stored request. */
+  mode: string;
+  text: unknown;
+  stageTimings?: TraceDetail[] | null;
+  api?: DeliveryApi;
+}
+
+const asText = (value: unknown): string => String(value ?? "");
+
+type Insertion = () => Promise<PasteTextResult | TypeTextResult>;
+
+function chooseInsertion(mode: string, text: string, api: DeliveryApi): Insertion {
+  const { pasteText, typeText } = api;
+  if (mode === "copilot" && typeText) return () => typeText(text);
+  if (!pasteText) throw new Error("Paste output API is not available.");
+  const options = { polish: mode === "transcription" || mode === "dictation", mode };
+  return () => pasteText(text, options);
+}
+
+/** A failed paste must not lose the text: it stays on the clipboard. */
+async function leaveOnClipboard(
+  text: string,
+  failure: unknown,
+  api: DeliveryApi,
+): Promise<PasteTextResult> {
+  if (!api.writeClipboard) throw failure;
+  await api.writeClipboard(text);
+  const { traceDetails } = Object(failure) as { traceDetails?: unknown };
+  return {
+    success: true,
+    channel: "clipboard-fallback",
+    insertedText: text,
+    traceDetails: Array.isArray(traceDetails) ? traceDetails : [],
+    deliveryError: errorMessage(failure),
+    polishDecisions: [],
+  };
+}
+
+export async function deliverPasteOutputForMode({
+  mode,
+  text,
+  stageTimings = null,
+  api = bridge(),
+}: TextOutput): Promise<PasteTextResult | TypeTextResult> {
+  if (!api) throw new Error("Output API is not available.");
+  const output = asText(text);
+  const insert = chooseInsertion(mode, output, api);
+  const answer = await insert().catch((failure: unknown) => leaveOnClipboard(output, failure, api));
+  appendTraceDetails(stageTimings, answer.traceDetails);
+  return answer;
+}
+
+async function pasteOutput(output: TextOutput): Promise<OutputDeliveryResult> {
+  const answer: Partial<PasteTextResult> = await deliverPasteOutputForMode(output);
+  return {
+    channel: answer.channel === "clipboard-fallback" ? "clipboard-fallback" : "paste",
+    insertedText: answer.insertedText ?? asText(output.text),
+    deliveryError: answer.deliveryError ?? "",
+    traceDetails: answer.traceDetails ?? [],
+    polishDecisions: answer.polishDecisions ?? [],
+  };
+}
+
+/** Brings one finished text to the user the way the settings say. */
+export async function deliverConfiguredTextOutput({
+  config,
+  ...output
+}: TextOutput & { config: AppConfig | null }): Promise<OutputDeliveryResult> {
+  if (config?.output?.paste !== false) return pasteOutput(output);
+  const nothingElse = { traceDetails: [], polishDecisions: [] };
+  if (config.output.clipboard === false) {
+    return { channel: "disabled", insertedText: "", ...nothingElse };
+  }
+  const { api = bridge(), stageTimings } = output;
+  if (!api.writeClipboard) throw new Error("Clipboard is not available.");
+  const startedAtMs = Date.now();
+  await api.writeClipboard(output.text as string);
+  recordVoiceSessionTiming(stageTimings, "output_clipboard_write", startedAtMs);
+  return { channel: "clipboard", insertedText: asText(output.text), ...nothingElse };
+}
+
+/** Where one copilot answer goes. */
+export interface CopilotOutputDeliveryPlan {
+  shouldOpenPanelFromInstantDisplay: boolean;
+  shouldOpenCopilotPanel: boolean;
+  shouldSkipPaste: boolean;
+}
+
+export function resolveCopilotOutputDeliveryPlan({
+  mode,
+  shouldOpenChatFromCopilot = false,
+  streamCopilotDisplayToPanel = false,
+  finalText = "",
+  copilotOutputType = "paste",
+  triggerSource = "",
+}: {
+  mode: string;
+  /** The recording was stopped to continue in the chat. */
+  shouldOpenChatFromCopilot?: boolean;
+  /** The panel received the answer while it arrived. */
+  streamCopilotDisplayToPanel?: boolean;
+  finalText?: string;
+  copilotOutputType?: string;
+  triggerSource?: string;
+}): CopilotOutputDeliveryPlan {
+  const isDisplay = copilotOutputType === "display";
+  const isShownAlready = streamCopilotDisplayToPanel && isDisplay;
+  const shouldOpenPanelFromInstantDisplay =
+    mode === "copilot" &&
+    !shouldOpenChatFromCopilot &&
+    !isShownAlready &&
+    isDisplay &&
+    finalText !== "";
+  const shouldOpenCopilotPanel = shouldOpenChatFromCopilot || shouldOpenPanelFromInstantDisplay;
+  return {
+    shouldOpenPanelFromInstantDisplay,
+    shouldOpenCopilotPanel,
+    shouldSkipPaste:
+      shouldOpenCopilotPanel ||
+      mode === "copilotChat" ||
+      triggerSource === "copilot-panel" ||
+      isShownAlready,
+  };
+}
+
+export interface CopilotResultPanel {
+  transport: string;
+  requestId: string;
+  startedAt: string;
+  rawText?: string;
+  cleanedText?: string;
+  llmInputText?: string;
+  finalText?: string;
+  copilotOutputType?: string;
+  windowInfo?: Record<string, unknown> | null;
+  screenshotSeed?: Partial<ScreenshotSeed> | null;
+  screenshotDataUrl?: string | null;
+  selectedTextCapture?: SelectedTextCapture | null;
+  contextSelection?: { includeScreenshot: boolean } | null;
+  includeAssistantTurn?: boolean;
+  audio?: BinaryAttachment | null;
+  api?: Pick<PageBridge, "copilotChatOpenPanel">;
+}
+
+/** Answers the panel's session id, or nothing when the account has no copilot. */
+export function openCopilotResultPanel({
+  transport,
+  requestId,
+  startedAt,
+  rawText = "",
+  cleanedText = "",
+  llmInputText = "",
+  finalText = "",
+  copilotOutputType = "display",
+  windowInfo = null,
+  screenshotSeed = null,
+  screenshotDataUrl = null,
+  selectedTextCapture = null,
+  contextSelection = null,
+  includeAssistantTurn = true,
+  audio = null,
+  api = bridge(),
+}: CopilotResultPanel): ReturnType<PageBridge["copilotChatOpenPanel"]> {
+  const transcript = llmInputText || cleanedText || rawText;
+  const outputType: VoiceOutputType = copilotOutputType === "paste" ? "paste" : "display";
+  return api.copilotChatOpenPanel({
+    origin: "hotkey",
+    transport,
+    requestId,
+    startedAt,
+    transcript,
+    transcriptRaw: rawText,
+    transcriptCleaned: transcript,
+    windowInfo,
+    initialScreenshots: buildPanelInitialScreenshots({
+      screenshotSeed,
+      screenshotDataUrl,
+      windowInfo,
+    }),
+    screenshotDataUrl,
+    selectedText: selectedTextCapture,
+    contextSelection,
+    initialAssistantTurn: includeAssistantTurn ? { outputType, content: finalText } : null,
+    audio,
+  });
+}
+
+/** Ends the answer that a panel session was shown while it arrived. */
+export function completeStreamedCopilotPanel({
+  sessionId,
+  transport,
+  outputType,
+  content,
+  llmOutput = "",
+  api = bridge(),
+}: {
+  sessionId: unknown;
+  transport: string;
+  outputType: string;
+  content: string;
+  llmOutput?: string;
+  api?: Pick<PageBridge, "copilotChatPanelResult">;
+}): null {
+  const panelSessionId = Number(sessionId);
+  if (panelSessionId > 0 && (outputType === "display" || outputType === "paste")) {
+    api.copilotChatPanelResult({
+      sessionId: panelSessionId,
+      success: true,
+      transport,
+      streamState: "idle",
+      outputType,
+      content,
+      llmOutput,
+      errorMessage: null,
+    });
+  }
+  return null;
+}

@@ -1,0 +1,313 @@
+import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
+import { type LiveTraceRun, setLiveTrace } from "../../../src/shared/history/live-trace.ts";
+import { maybeShowAccountLimitToast } from "../cloud/account-refresh.ts";
+import { sendVoiceLatencyReport } from "../cloud/latency-report.ts";
+import { playSound } from "../pill/cues.ts";
+import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
+import {
+  logLocalAsrPerformanceDiagnostic,
+  logVoiceSessionCompletionDiagnostic,
+  logVoiceSessionLatencyDiagnostic,
+} from "../session/diagnostics.ts";
+import {
+  completeVoiceSessionFromResult,
+  persistVoiceSessionHistoryEntryInBackground,
+} from "../session/finalizer.ts";
+import { setError, setLastTranscriptionText } from "../state/dictation-panel.ts";
+import { END_SOUND_SRC, state } from "../state/runtime-state.ts";
+import { getPanelTransport, opensChatFromCopilot, usesCloudCopilot } from "./copilot-processing.ts";
+import { getFriendlyRecordingFailureMessage, isNoVoiceFailureMessage } from "./failure-messages.ts";
+import {
+  type CopilotOutputDeliveryPlan,
+  deliverConfiguredTextOutput,
+  openCopilotResultPanel,
+  resolveCopilotOutputDeliveryPlan,
+} from "./output-delivery.ts";
+import { releaseRecording } from "./recording-endings.ts";
+import { isCopilotTask, normalizeTriggerContext } from "./recording-session.ts";
+import {
+  notifyPanelOfResult,
+  pushLiveTraceStage,
+  type StoppedRecording,
+} from "./stopped-recording.ts";
+
+/** Lengths and choices only: what was asked and answered stays out of the log. */
+export function logCopilotInstantDecision(event: string, details: Record<string, unknown>): void {
+  console.warn(`[copilot-instant] ${event} ${JSON.stringify(details)}`);
+}
+
+export function logCopilotDelivery(
+  stopped: StoppedRecording,
+  event: string,
+  details: Record<string, unknown> = {},
+): void {
+  if (stopped.mode !== "copilot") return;
+  logCopilotInstantDecision(event, {
+    requestId: stopped.requestId,
+    outputType: stopped.result.copilotOutputType,
+    transport: getPanelTransport(stopped),
+    finalTextLength: stopped.result.finalText.length,
+    ...details,
+  });
+}
+
+function playStopCueIfEnabled(stopped: StoppedRecording): void {
+  if (stopped.stopCuePlayed || state.config?.app.audioCues.stop === false) return;
+  stopped.stopCuePlayed = true;
+  const requestedAtMs = Date.now();
+  pushLiveTraceStage(stopped, "output_stop_cue_requested", requestedAtMs, requestedAtMs);
+  playSound(END_SOUND_SRC, {
+    onPlaying: () => pushLiveTraceStage(stopped, "output_stop_cue_playing", requestedAtMs),
+    onError: () => pushLiveTraceStage(stopped, "output_stop_cue_error", requestedAtMs),
+  });
+}
+
+function showLastText(stopped: StoppedRecording): void {
+  const { finalText, cleanedText, rawText } = stopped.result;
+  const startedAtMs = Date.now();
+  const transcript = (finalText || cleanedText || rawText).trim();
+  setLastTranscriptionText(finalText || "(empty)");
+  notifyPanelOfResult(stopped, {
+    transport: getPanelTransport(stopped),
+    transcript,
+    transcriptCleaned: transcript,
+    transcriptRaw: rawText,
+    windowInfo: stopped.windowInfo,
+    selectedText: stopped.selectedTextCapture,
+    audioDurationMs: stopped.durationMs,
+  });
+  appendTraceDetailTiming(stopped.recording.stageTimings, "ui_last_text_update", startedAtMs);
+}
+
+async function deliverText(stopped: StoppedRecording): Promise<void> {
+  const { mode, recording, result } = stopped;
+  logCopilotDelivery(stopped, "deliver-paste");
+  stopped.deliveryStartedAtMs = Date.now();
+  try {
+    const { channel, insertedText } = await deliverConfiguredTextOutput({
+      mode,
+      text: result.finalText,
+      config: state.config,
+      stageTimings: recording.stageTimings,
+    });
+    stopped.deliveryChannel = channel || "unknown";
+    stopped.deliverySuccess = true;
+    const isInserted = channel === "paste" || channel === "clipboard-fallback";
+    if (isInserted && insertedText && !isCopilotTask(mode)) {
+      result.finalText = insertedText;
+      setLastTranscriptionText(insertedText);
+    }
+  } finally {
+    stopped.deliveryCompletedAtMs = Date.now();
+  }
+  if (stopped.deliveryChannel === "clipboard-fallback") {
+    showRuntimeToast({
+      title: "Transcription copied",
+      message: "Transcribed and copied to clipboard — press Ctrl+V to paste.",
+      variant: "warning",
+      durationMs: 5000,
+      dedupeKey: "recording:clipboard_fallback",
+      cooldownMs: 0,
+    });
+  }
+}
+
+function skipDelivery(stopped: StoppedRecording, plan: CopilotOutputDeliveryPlan): void {
+  const now = Date.now();
+  stopped.deliveryStartedAtMs = now;
+  stopped.deliveryCompletedAtMs = now;
+  stopped.deliveryChannel = plan.shouldOpenPanelFromInstantDisplay ? "panel" : "skipped";
+  stopped.deliverySuccess = true;
+  appendTraceDetailTiming(stopped.recording.stageTimings, "output_skip_delivery", now, now);
+}
+
+async function showAnswerInPanel(stopped: StoppedRecording): Promise<void> {
+  logCopilotDelivery(stopped, "deliver-panel-display");
+  const audio = await stopped.getAudioAttachment();
+  openCopilotResultPanel({
+    ...stopped.result,
+    transport: getPanelTransport(stopped),
+    requestId: stopped.requestId,
+    startedAt: new Date(stopped.stopRequestedAtMs).toISOString(),
+    windowInfo: stopped.windowInfo,
+    screenshotSeed: stopped.screenshotSeed,
+    screenshotDataUrl: stopped.screenshotDataUrl,
+    selectedTextCapture: stopped.selectedTextCapture,
+    contextSelection: { includeScreenshot: stopped.includeScreenshot },
+    audio,
+  }).catch((failure: Error) => console.warn("Copilot panel did not open:", failure.message));
+}
+
+/** Brings the result to the user, wherever the task and the settings want it. */
+export async function deliverResult(stopped: StoppedRecording): Promise<void> {
+  showLastText(stopped);
+  const { mode, recording, result, streamCopilotDisplayToPanel } = stopped;
+  const plan = resolveCopilotOutputDeliveryPlan({
+    mode,
+    shouldOpenChatFromCopilot: opensChatFromCopilot(stopped),
+    streamCopilotDisplayToPanel,
+    finalText: result.finalText,
+    copilotOutputType: result.copilotOutputType,
+    triggerSource: recording.trigger?.source ?? "",
+  });
+  logCopilotDelivery(stopped, "delivery-decision", {
+    useCopilotCloudPipeline: usesCloudCopilot(stopped),
+    ...plan,
+    pasteEnabled: state.config?.output.paste !== false,
+    clipboardEnabled: state.config?.output.clipboard !== false,
+    triggerSource: recording.trigger?.source ?? "",
+  });
+  try {
+    if (plan.shouldSkipPaste) skipDelivery(stopped, plan);
+    else await deliverText(stopped);
+    playStopCueIfEnabled(stopped);
+    if (plan.shouldOpenPanelFromInstantDisplay) await showAnswerInPanel(stopped);
+  } finally {
+    stopped.outputDeliveredAtMs = Date.now();
+  }
+}
+
+/** Its audio is in the history by the time the user asks for another try. */
+function explainCloudFailure({ mode, requestId, result }: StoppedRecording, failure: unknown) {
+  const modeLabel = isCopilotTask(mode) ? "Copilot" : "Dictation";
+  const dedupeKey = "recording:processing_error";
+  if (isNoVoiceFailureMessage(result.errorMessage)) {
+    const message = result.errorMessage;
+    showRuntimeToast({ title: "Recording canceled", message, variant: "info", dedupeKey });
+  } else if (!maybeShowAccountLimitToast(failure, { modeLabel })) {
+    showRuntimeFailureToast(failure, {
+      title: `${modeLabel} failed`,
+      dedupeKey,
+      cooldownMs: 0,
+      requestId,
+    });
+  }
+}
+
+export function handleProcessingFailure(stopped: StoppedRecording, failure: unknown): void {
+  const { recording, result } = stopped;
+  result.errorMessage = getFriendlyRecordingFailureMessage(failure);
+  result.status = "error";
+  setError(result.errorMessage);
+  if (recording.cloud) explainCloudFailure(stopped, failure);
+  else {
+    showRuntimeFailureToast(result.errorMessage, {
+      title: "Recording failed",
+      dedupeKey: "recording:processing_error",
+    });
+  }
+  notifyPanelOfResult(stopped, {
+    transport: getPanelTransport(stopped),
+    transcript: "",
+    transcriptCleaned: "",
+    transcriptRaw: result.rawText,
+    windowInfo: stopped.windowInfo,
+    errorMessage: result.errorMessage,
+  });
+  stopped.outputDeliveredAtMs = Date.now();
+}
+
+function logDiagnostics(stopped: StoppedRecording): void {
+  const { recording, result, stopRequestedAtMs } = stopped;
+  const { cloud, localSpeech, modeAtStart, stageTimings } = recording;
+  const trigger = normalizeTriggerContext(state.activeRecordingTriggerContext) ?? recording.trigger;
+  const request = {
+    requestId: stopped.requestId,
+    mode: stopped.mode,
+    modeAtStart,
+    status: result.status,
+    executionMode: result.executionModeUsed,
+    cleanupKind: result.cleanupKind,
+    triggerSource: trigger?.source ?? "",
+    triggerHotkey: trigger?.hotkey ?? "",
+    triggerEvent: trigger?.event ?? "",
+    finalText: result.finalText,
+    completedAtMs: stopped.outputDeliveredAtMs,
+    deliveryChannel: stopped.deliveryChannel,
+    deliverySuccess: stopped.deliverySuccess,
+    deliveryStartedAtMs: stopped.deliveryStartedAtMs,
+    deliveryCompletedAtMs: stopped.deliveryCompletedAtMs,
+    stageTimings,
+  };
+  logVoiceSessionCompletionDiagnostic({
+    ...request,
+    streaming: localSpeech !== null,
+    recordingDurationMs: stopped.durationMs,
+    processingStartedAtMs: stopped.processingStartedAtMs,
+    localRealtimeFinalizationMs: stopped.localFinalizationMs,
+  });
+  const latency = logVoiceSessionLatencyDiagnostic({
+    ...localSpeech?.metrics,
+    ...request,
+    transport: localSpeech ? "local-realtime" : "batch",
+    triggerAtMs: recording.trigger?.triggeredAtMs ?? recording.startedAtMs,
+    recordingStartedAtMs: recording.startedAtMs,
+    stopRequestedAtMs,
+    ...cloud?.getLatencyFigures(result.status),
+  });
+  if (cloud) sendVoiceLatencyReport(latency);
+  if (!localSpeech?.metrics) return;
+  const { deliveryStartedAtMs, deliveryCompletedAtMs } = stopped;
+  logLocalAsrPerformanceDiagnostic({
+    requestId: stopped.requestId,
+    model: localSpeech.model,
+    status: result.status,
+    recordingDurationMs: stopped.durationMs,
+    mediaRecorderDurationMs: stopped.durationMs,
+    stopToPasteMs: stopped.outputDeliveredAtMs - stopRequestedAtMs,
+    deliveryMs:
+      deliveryStartedAtMs !== null && deliveryCompletedAtMs !== null
+        ? deliveryCompletedAtMs - deliveryStartedAtMs
+        : null,
+    deliverySuccess: stopped.deliverySuccess,
+    characterCount: result.finalText.length,
+    metrics: localSpeech.metrics,
+  });
+}
+
+function saveToHistory(stopped: StoppedRecording): void {
+  const { durationMs, mode, result, screenshotDataUrl, windowInfo } = stopped;
+  if (mode === "copilotChat") return;
+  stopped
+    .getAudioAttachment()
+    .then((audio) =>
+      persistVoiceSessionHistoryEntryInBackground({
+        ...result,
+        requestId: stopped.requestId,
+        mode,
+        executionMode: result.executionModeUsed,
+        startedAtMs: stopped.stopRequestedAtMs,
+        completedAtMs: stopped.outputDeliveredAtMs,
+        windowInfo,
+        audio,
+        audioDurationMs: durationMs,
+        screenshotDataUrl,
+      }),
+    )
+    .catch((failure: Error) =>
+      console.warn("Failed to build deferred history payload.", failure.message),
+    );
+}
+
+export function finalizeLiveTraceRun(
+  run: LiveTraceRun | null,
+  status: LiveTraceRun["status"],
+  completedAtMs = Date.now(),
+): void {
+  if (!run) return;
+  run.status = status;
+  run.completedAtMs = completedAtMs;
+  state.liveTraceRun = run;
+  setLiveTrace(run);
+}
+
+/** The last step of every processed request, in one go: the next recording may begin right after. */
+export function finishProcessedRecording(stopped: StoppedRecording): void {
+  stopped.disarmTimeout();
+  logDiagnostics(stopped);
+  saveToHistory(stopped);
+  playStopCueIfEnabled(stopped);
+  releaseRecording(stopped.recording);
+  finalizeLiveTraceRun(stopped.traceRun, stopped.result.status);
+  completeVoiceSessionFromResult(stopped.result);
+}

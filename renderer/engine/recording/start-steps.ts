@@ -1,0 +1,200 @@
+import { errorMessage } from "../../../src/shared/errors/error-message.ts";
+import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
+import {
+  createBatchCopilotScreenshotSnapshot,
+  startCopilotPrefetchDuringRecording,
+} from "../absent-features.ts";
+import {
+  acquireQuickRecordingMediaStream,
+  releaseQuickRecordingMicrophoneInternal,
+} from "../audio/microphone.ts";
+import { createLiveSpeechActivityMonitor } from "../audio/speech-activity.ts";
+import { kickOffAuthRefreshPreflight } from "../cloud/account-refresh.ts";
+import { shouldKickOffCloudAuthPreflight } from "../cloud/routing.ts";
+import { buildCopilotAppBadge } from "../pill/app-badge.ts";
+import { playSoundAndWait } from "../pill/cues.ts";
+import { getOverlayMode } from "../pill/indicator-payloads.ts";
+import {
+  publishQuickRecordingOverlayState,
+  publishQuickStartingOverlayState,
+  setCopilotOverlayOptions,
+  startOverlayWaveformLevelMonitor,
+} from "../pill/overlay-publication.ts";
+import { appendTraceDetails } from "../session/diagnostics.ts";
+import {
+  createRecordingStartCanceledError,
+  VoiceSessionStartupError,
+} from "../session/start-errors.ts";
+import { setStatus } from "../state/dictation-panel.ts";
+import { recordingLifecycle, START_SOUND_SRC, state } from "../state/runtime-state.ts";
+import { recordingAudioDucking } from "./audio-ducking.ts";
+import { requestCaptureFailureStop } from "./recording-endings.ts";
+import { clearActiveRecordingSessionState, isCopilotTask } from "./recording-session.ts";
+import {
+  clearMutableRecordingCaptureState,
+  hasLaterStart,
+  type VoiceRecording,
+} from "./voice-recording.ts";
+
+// What every recorder does on its way from the press to the first sample.
+
+const START_CUE_WAIT_MS = 1200;
+
+/** From here on the request is the engine's current one. */
+export function enterStart({ modeAtStart, requestId, stageTimings, trigger }: VoiceRecording) {
+  state.activeVoiceRequestId = requestId;
+  state.pendingTriggerContext = null;
+  if (trigger) {
+    appendTraceDetailTiming(stageTimings, "trigger_to_record_start", trigger.triggeredAtMs);
+  }
+  if (isCopilotTask(modeAtStart)) {
+    const includeScreenshot = state.config?.app.copilot.includeScreenshot !== false;
+    setCopilotOverlayOptions({ includeScreenshot });
+  }
+  showStarting();
+}
+
+export function enterRecording(): void {
+  recordingLifecycle.markRecording();
+  state.liveTranscriptPreviewFinal = false;
+  showRecording();
+  startOverlayWaveformLevelMonitor();
+}
+
+/** Everything that may take its time while the user speaks. */
+export function startListening(
+  recording: VoiceRecording,
+  { needsSignIn }: { needsSignIn: boolean },
+): void {
+  const task = recording.modeAtStart;
+  const refreshSignIn = createAuthPreflight(recording);
+  recording.speechMonitor = createLiveSpeechActivityMonitor(state.mediaStream, {
+    onSpeechDetected: refreshSignIn,
+  });
+  if (!recording.speechMonitor.canDetermineSilence() || needsSignIn) refreshSignIn();
+  if (isCopilotTask(task)) captureCopilotContext(recording);
+  else clearMutableRecordingCaptureState();
+  if (state.activeRecordingTransport === "batch" && task !== "copilotChat") {
+    createBatchCopilotScreenshotSnapshot();
+  }
+}
+
+export async function playStartCue(): Promise<void> {
+  if (state.config?.app.audioCues.start === false) return;
+  await playSoundAndWait(START_SOUND_SRC, { maxWaitMs: START_CUE_WAIT_MS });
+}
+
+/** Once the recording runs. The cue comes first, so that it is not taken for another's sound. */
+export function quietOthersAfter(cue: Promise<void>): void {
+  cue
+    .then(duckOthers)
+    .catch((failure) =>
+      console.debug("System audio ducking setup failed (non-critical):", errorMessage(failure)),
+    );
+}
+
+export function showStarting(): void {
+  setStatus("Starting...", "processing");
+  publishQuickStartingOverlayState(getOverlayMode(state.currentMode), {
+    statusText: "Starting...",
+  });
+}
+
+export function showRecording(): void {
+  setStatus("Recording...", `recording-${state.currentMode}`);
+  publishQuickRecordingOverlayState();
+}
+
+export async function takeMicrophone(recording: VoiceRecording): Promise<MediaStream> {
+  try {
+    return await acquireQuickRecordingMediaStream(recording.stageTimings, {
+      ...(recording.signal && { signal: recording.signal }),
+    });
+  } catch (failure) {
+    const message = errorMessage(failure);
+    console.error("Microphone acquisition failed:", message);
+    if (!hasLaterStart(recording)) clearMutableRecordingCaptureState();
+    throw new VoiceSessionStartupError(`Microphone access failed: ${message}`, {
+      code: "microphone_access_failed",
+      title: "Microphone error",
+      dedupeKey: "recording:mic_access_failed",
+    });
+  }
+}
+
+export function watchTracks(recording: VoiceRecording, stream: MediaStream): void {
+  const watching = new AbortController();
+  const onEnded = () => {
+    if (!state.isRecording) return;
+    requestCaptureFailureStop(recording, {
+      message: "Microphone capture stopped unexpectedly.",
+      title: "Microphone disconnected",
+      dedupeKey: "recording:audio_track_ended",
+    });
+  };
+  for (const track of stream.getAudioTracks()) {
+    track.addEventListener("ended", onEnded, { signal: watching.signal });
+  }
+  recording.stopWatchingTracks = () => watching.abort();
+}
+
+/** Gives back what a start has taken, unless a later start holds it by now. */
+export function abandonStart(recording: VoiceRecording): void {
+  recording.stopWatchingTracks();
+  recording.localSpeech?.cancel().catch(() => {});
+  recording.cloud?.cancel();
+  if (hasLaterStart(recording)) return;
+  clearMutableRecordingCaptureState();
+  clearActiveRecordingSessionState();
+  state.mediaRecorder = null;
+  releaseQuickRecordingMicrophoneInternal({ force: true });
+}
+
+export function toStartFailure(
+  recording: VoiceRecording,
+  failure: unknown,
+): VoiceSessionStartupError {
+  if (recording.signal?.aborted) return createRecordingStartCanceledError();
+  if (failure instanceof VoiceSessionStartupError) return failure;
+  return new VoiceSessionStartupError(`Recording failed to start: ${errorMessage(failure)}`, {
+    code: "recorder_start_failed",
+    title: "Recording failed",
+    dedupeKey: "recording:start_failed",
+  });
+}
+
+/** Refreshes the sign-in while the user speaks, so that the upload finds a fresh one. */
+function createAuthPreflight({ modeAtStart, stageTimings }: VoiceRecording): () => void {
+  let isAsked = false;
+  return () => {
+    if (isAsked || !shouldKickOffCloudAuthPreflight(modeAtStart)) return;
+    isAsked = true;
+    void kickOffAuthRefreshPreflight({
+      onTraceStage: (stage) => appendTraceDetails(stageTimings, [stage]),
+    });
+  };
+}
+
+function captureCopilotContext(recording: VoiceRecording): void {
+  const prefetch = startCopilotPrefetchDuringRecording();
+  const showBadge = (appBadge: ReturnType<typeof buildCopilotAppBadge>) => {
+    if (state.mediaRecorder !== recording.recorder || !isCopilotTask(state.currentMode)) return;
+    setCopilotOverlayOptions({ appBadge });
+    publishQuickRecordingOverlayState("copilot");
+  };
+  prefetch.windowInfoPromise
+    .then(async (windowInfo) => {
+      showBadge(buildCopilotAppBadge(windowInfo, null));
+      const seed = await prefetch.screenshotPromise;
+      if (seed) showBadge(buildCopilotAppBadge(windowInfo, seed));
+    })
+    .catch((failure) => console.warn("Copilot prefetch app badge failed:", errorMessage(failure)));
+}
+
+async function duckOthers(): Promise<void> {
+  if (!state.isRecording) return;
+  const { platform, supported, active } = await recordingAudioDucking.getPlaybackActivity();
+  const isWanted = platform === "win32" ? supported && active : recordingAudioDucking.shouldMute();
+  if (!isWanted || !state.isRecording) return;
+  await recordingAudioDucking.acquire();
+}

@@ -1,0 +1,50 @@
+import {
+  buildHistoryEntryPayload,
+  type HistoryEntryInput,
+  type HistoryEntryPayload,
+} from "../../../src/shared/history/history-entry-payload.ts";
+import { isFiniteNumber } from "../../../src/shared/value-limits.ts";
+import { persistHistoryEntryInBackground } from "../history/persist-entry.ts";
+import { state } from "../state/runtime-state.ts";
+
+export { completeVoiceSession as completeVoiceSessionFromResult } from "./session-store.ts";
+
+/** What a recorder knows of a finished request. */
+export interface FinishedRequest extends HistoryEntryInput {
+  startedAtMs?: number | null;
+  completedAtMs?: number | null;
+  rawText?: string;
+  llmInputText?: string;
+  cleanedText?: string;
+}
+
+function readAudioDurationMs(value: unknown): number | null {
+  const duration = value === undefined ? Number.NaN : Number(value);
+  return Number.isFinite(duration) ? Math.max(0, Math.round(duration)) : null;
+}
+
+/** Answers the entry at once; the saving goes on by itself and never fails the request. */
+export function persistVoiceSessionHistoryEntryInBackground(
+  request: FinishedRequest,
+): HistoryEntryPayload {
+  const privacy = state.config?.app?.privacy;
+  const startedAtMs = isFiniteNumber(request.startedAtMs) ? request.startedAtMs : Date.now();
+  const completedAtMs = isFiniteNumber(request.completedAtMs) ? request.completedAtMs : Date.now();
+  const keepsScreenshot = privacy?.persistScreenshots !== false;
+  const entry = buildHistoryEntryPayload({
+    ...request,
+    startedAt: new Date(startedAtMs).toISOString(),
+    completedAt: new Date(completedAtMs).toISOString(),
+    durationMs: Math.max(0, completedAtMs - startedAtMs),
+    audioDurationMs: readAudioDurationMs(request.audioDurationMs) ?? undefined,
+    originalText:
+      typeof request.originalText === "string"
+        ? request.originalText
+        : request.rawText || request.llmInputText || request.cleanedText || "",
+    audio: privacy?.persistAudio === false ? null : request.audio,
+    screenshot: keepsScreenshot ? request.screenshot : null,
+    screenshotDataUrl: keepsScreenshot ? request.screenshotDataUrl : null,
+  });
+  persistHistoryEntryInBackground(entry);
+  return entry;
+}

@@ -1,0 +1,115 @@
+import type { StopIntent } from "../../../src/shared/engine/voice-types.ts";
+
+export const RECORDING_PHASES = Object.freeze([
+  "idle",
+  "preparing",
+  "recording",
+  "finalizing",
+] as const);
+export type RecordingPhase = (typeof RECORDING_PHASES)[number];
+
+export interface RecordingLifecycleSnapshot {
+  phase: RecordingPhase;
+  stopIntent: StopIntent;
+  isRecording: boolean;
+  isProcessing: boolean;
+}
+
+export type RecordingLifecycleListener = (snapshot: RecordingLifecycleSnapshot) => void;
+
+const LEGAL_MOVES: Record<RecordingPhase, readonly RecordingPhase[]> = {
+  idle: ["preparing"],
+  // A recorder may stop before it was marked recording; its stop path still finalizes it.
+  preparing: ["recording", "finalizing", "idle"],
+  recording: ["finalizing", "idle"],
+  finalizing: ["idle"],
+};
+
+export function isLegalRecordingTransition(from: RecordingPhase, to: RecordingPhase): boolean {
+  return LEGAL_MOVES[from].includes(to);
+}
+
+export function normalizeStopIntent(value: unknown): StopIntent {
+  return value === "cancel" || value === "open_chat" ? value : "process";
+}
+
+export type RecordingLifecycle = ReturnType<typeof createRecordingLifecycle>;
+
+/** The one authority on where a recording is in its life. */
+export function createRecordingLifecycle() {
+  let phase: RecordingPhase = "idle";
+  let stopIntent: StopIntent = "process";
+  let abortController: AbortController | null = null;
+  const listeners = new Set<RecordingLifecycleListener>();
+
+  const snapshot = (): RecordingLifecycleSnapshot => ({
+    phase,
+    stopIntent,
+    isRecording: phase === "recording",
+    isProcessing: phase === "finalizing",
+  });
+
+  const moveTo = (next: RecordingPhase): void => {
+    if (next === phase) return;
+    if (!isLegalRecordingTransition(phase, next)) {
+      throw new Error(`Recording cannot move from ${phase} to ${next}.`);
+    }
+    phase = next;
+    const current = snapshot();
+    for (const listener of [...listeners]) listener(current);
+  };
+
+  return {
+    get phase() {
+      return phase;
+    },
+    get stopIntent() {
+      return stopIntent;
+    },
+    get abortController() {
+      return abortController;
+    },
+    get isRecording() {
+      return phase === "recording";
+    },
+    get isProcessing() {
+      return phase === "finalizing";
+    },
+    get isBusy() {
+      return phase !== "idle";
+    },
+    snapshot,
+    /** Takes a new start, which `controller` aborts. Only possible in idle. */
+    begin(controller: AbortController): void {
+      if (phase !== "idle") throw new Error(`Recording cannot move from ${phase} to preparing.`);
+      moveTo("preparing");
+      abortController = controller;
+      stopIntent = "process";
+    },
+    markRecording: () => moveTo("recording"),
+    markFinalizing: () => moveTo("finalizing"),
+    setStopIntent(intent: unknown): void {
+      stopIntent = normalizeStopIntent(intent);
+    },
+    abort(): void {
+      abortController?.abort();
+    },
+    isCurrentController(controller: AbortController): boolean {
+      return controller === abortController;
+    },
+    /** Forgets the abort handle, so that a later abort reaches nothing. */
+    detachAbortController(): void {
+      abortController = null;
+    },
+    release(): void {
+      abortController = null;
+      moveTo("idle");
+    },
+    subscribe(listener: RecordingLifecycleListener): () => void {
+      listeners.add(listener);
+      return () => {
+        listeners.delete(listener);
+      };
+    },
+  };
+}

@@ -1,0 +1,216 @@
+import type { ExecutionSession } from "../../../src/shared/cloud/protocol.ts";
+import {
+  createVoiceSessionDescriptor,
+  normalizeMutableVoiceSessionTask,
+  normalizeVoiceSessionTask,
+  normalizeVoiceSessionTransport,
+  type VoiceSessionDescriptor,
+  type VoiceSessionView,
+} from "../../../src/shared/engine/session-model.ts";
+import type {
+  TriggerContext,
+  VoiceExecutionTask,
+  VoiceSessionTask,
+} from "../../../src/shared/engine/voice-types.ts";
+import { errorMessage } from "../../../src/shared/errors/error-message.ts";
+import {
+  isReadyVoiceStartPlan,
+  type VoiceStartPlan,
+} from "../../../src/shared/voice-capability/voice-start.ts";
+import { getTranscriptionRoutingMode } from "../cloud/routing.ts";
+import { type EngineRuntimeState, state } from "../state/runtime-state.ts";
+import type { PreparedVoiceSessionPool } from "./prepared-session-pool.ts";
+import { createVoiceRequestId } from "./request-id.ts";
+import {
+  beginVoiceSession,
+  cancelVoiceSession,
+  completeVoiceSession,
+  getActiveVoiceSession,
+  getLastVoiceSessionTerminalResult,
+  markVoiceSessionStopping,
+  resetVoiceSessionLifecycle,
+  switchActiveVoiceSessionTask,
+  updateVoiceSession,
+} from "./session-store.ts";
+
+export interface VoiceSessionStartOptions {
+  task?: VoiceSessionTask;
+  triggerContext?: TriggerContext | null;
+  startPlan?: VoiceStartPlan | null;
+  signal?: AbortSignal;
+}
+
+export interface LocalRecordingStart extends VoiceSessionStartOptions {
+  triggerContext: TriggerContext | null;
+  requestId: string;
+}
+
+export interface CloudRecordingStart {
+  modeAtStart: VoiceSessionTask;
+  triggerContext: TriggerContext | null;
+  requestId: string;
+  preparedSessionPromise: Promise<ExecutionSession>;
+  /** The session was made before the hotkey was pressed. */
+  sessionPrepared: boolean;
+  signal: AbortSignal | null;
+}
+
+export interface ExecutionSessionOptions {
+  task: VoiceExecutionTask;
+  traceId: string;
+  signal?: AbortSignal;
+}
+
+export type CreateExecutionSession = (
+  options: ExecutionSessionOptions,
+) => Promise<ExecutionSession>;
+
+type RouteState = Pick<EngineRuntimeState, "authState" | "config">;
+
+export function getExecutionTaskForVoiceTask(task: unknown): VoiceExecutionTask {
+  const normalized = normalizeVoiceSessionTask(task);
+  return normalized === "copilotChat" ? "transcription" : normalized;
+}
+
+/** A start plan decides alone; without one the account and the settings do. */
+export function shouldUseCloudVoiceTransport(
+  task: unknown,
+  runtimeState: RouteState,
+  startPlan: VoiceStartPlan | null = null,
+): boolean {
+  const normalized = normalizeVoiceSessionTask(task);
+  const feature =
+    normalized === "copilot" || normalized === "copilotChat" ? "copilot" : "dictation";
+  if (startPlan) {
+    if (!isReadyVoiceStartPlan(startPlan) || startPlan.feature !== feature) {
+      throw new Error("Voice start plan is invalid.");
+    }
+    return startPlan.route === "cloud";
+  }
+  if (!runtimeState.authState.entitlements.cloudAccess) return false;
+  return feature === "copilot" || getTranscriptionRoutingMode(null, runtimeState) === "cloud";
+}
+
+export type VoiceSessionTransportController = ReturnType<
+  typeof createVoiceSessionTransportController
+>;
+
+/** Chooses between the local recorder and the cloud, and starts the one it chose. */
+export function createVoiceSessionTransportController({
+  startLocalRecording,
+  startCloudRecording,
+  createExecutionSession,
+  preparedSessionPool,
+  runtimeState = state,
+}: {
+  startLocalRecording: (start: LocalRecordingStart) => Promise<unknown>;
+  startCloudRecording: (start: CloudRecordingStart) => Promise<unknown>;
+  createExecutionSession: CreateExecutionSession;
+  preparedSessionPool: Pick<PreparedVoiceSessionPool, "take">;
+  runtimeState?: RouteState & Pick<EngineRuntimeState, "currentMode" | "activeRecordingTransport">;
+}) {
+  function requestSession(
+    task: VoiceExecutionTask,
+    requestId: string,
+    signal: AbortSignal | undefined,
+  ): Promise<ExecutionSession> {
+    const session = createExecutionSession({
+      task,
+      traceId: requestId,
+      ...(signal ? { signal } : {}),
+    });
+    // The recorder may fail before it ever looks at the session.
+    session.catch((error: unknown) => {
+      console.warn("Cloud execution session creation failed in background:", errorMessage(error));
+    });
+    return session;
+  }
+
+  return {
+    shouldUseCloudTransport: (task: unknown) => shouldUseCloudVoiceTransport(task, runtimeState),
+
+    /** Settles once audio is being captured. */
+    async startSession({
+      task,
+      triggerContext,
+      options,
+    }: {
+      task: VoiceSessionTask;
+      triggerContext: TriggerContext | null;
+      options: VoiceSessionStartOptions;
+    }): Promise<VoiceSessionDescriptor> {
+      const startTask = normalizeVoiceSessionTask(task, runtimeState.currentMode);
+      const isCloud = shouldUseCloudVoiceTransport(startTask, runtimeState, options.startPlan);
+      const executionTask = getExecutionTaskForVoiceTask(startTask);
+      const lease = isCloud ? preparedSessionPool.take(executionTask) : null;
+      // The service binds a prepared session to the id it was made for.
+      const requestId = lease?.requestId ?? createVoiceRequestId();
+      const descriptor = createVoiceSessionDescriptor({
+        task: startTask,
+        triggerContext,
+        transport: isCloud ? "request" : "local",
+        requestId,
+      });
+      if (!isCloud) {
+        await startLocalRecording({ ...options, triggerContext, requestId });
+        return { ...descriptor, status: "recording" };
+      }
+      await startCloudRecording({
+        modeAtStart: startTask,
+        triggerContext,
+        requestId,
+        preparedSessionPromise:
+          lease?.sessionPromise ?? requestSession(executionTask, requestId, options.signal),
+        sessionPrepared: lease !== null,
+        signal: options.signal ?? null,
+      });
+      return {
+        ...descriptor,
+        transport: normalizeVoiceSessionTransport(runtimeState.activeRecordingTransport, "request"),
+        status: "recording",
+      };
+    },
+  };
+}
+
+export type VoiceSessionCoordinator = ReturnType<typeof createVoiceSessionCoordinator>;
+
+export function createVoiceSessionCoordinator({
+  transportController,
+  runtimeState = state,
+}: {
+  transportController: Pick<VoiceSessionTransportController, "startSession">;
+  runtimeState?: Pick<EngineRuntimeState, "currentMode">;
+}) {
+  return {
+    /** Null when a cancel ended the session while its recorder was still starting. */
+    async startSession(options: VoiceSessionStartOptions = {}): Promise<VoiceSessionView | null> {
+      const task = normalizeVoiceSessionTask(options.task ?? runtimeState.currentMode);
+      const triggerContext = options.triggerContext ?? null;
+      const { sessionId } = beginVoiceSession({ task, triggerContext, transport: "" });
+      const isOvertaken = () => getActiveVoiceSession()?.sessionId !== sessionId;
+      try {
+        const descriptor = await transportController.startSession({
+          task,
+          triggerContext,
+          options,
+        });
+        if (isOvertaken()) return null;
+        return updateVoiceSession({ ...descriptor, task, status: "recording" });
+      } catch (error) {
+        if (isOvertaken()) return null;
+        throw error;
+      }
+    },
+    switchTask(task: unknown): boolean {
+      const target = normalizeMutableVoiceSessionTask(task);
+      return target !== null && switchActiveVoiceSessionTask(target);
+    },
+    markStopping: markVoiceSessionStopping,
+    completeSession: completeVoiceSession,
+    cancelSession: cancelVoiceSession,
+    getActiveSession: getActiveVoiceSession,
+    getLastTerminalResult: getLastVoiceSessionTerminalResult,
+    reset: resetVoiceSessionLifecycle,
+  };
+}

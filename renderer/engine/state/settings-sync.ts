@@ -1,0 +1,35 @@
+import type { PublicAuthState } from "../../../src/shared/cloud/account.ts";
+import { getRuntimeField, setRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
+import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
+import type { RuntimePolicy } from "../../../src/shared/settings/runtime-policy.ts";
+import { releaseIdleQuickRecordingMicrophone } from "../audio/microphone.ts";
+import { syncPreparedVoiceSessions } from "../controls/runtime-actions.ts";
+
+function usesSameMicrophone(before: AppConfig, after: AppConfig): boolean {
+  const [old, current] = [before.app.microphone, after.app.microphone];
+  return (
+    old?.permissionMode === current?.permissionMode && old?.inputDeviceId === current?.inputDeviceId
+  );
+}
+
+function applyConfig(config: AppConfig): void {
+  const previous = getRuntimeField("config");
+  if (previous && !usesSameMicrophone(previous, config)) releaseIdleQuickRecordingMicrophone();
+  setRuntimeField("config", config);
+  setRuntimeField("cleanupRules", config.cleanupRules ?? null);
+}
+
+export function applyEngineRuntimeUpdate({
+  config,
+  runtimePolicy,
+  authState,
+}: {
+  config?: AppConfig;
+  runtimePolicy?: RuntimePolicy;
+  authState?: PublicAuthState;
+}): void {
+  if (authState) setRuntimeField("authState", authState);
+  if (config) applyConfig(config);
+  if (runtimePolicy) setRuntimeField("runtimePolicy", runtimePolicy);
+  syncPreparedVoiceSessions();
+}

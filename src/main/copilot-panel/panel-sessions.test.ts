@@ -1,0 +1,93 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+
+vi.mock("electron", () => import("../surfaces/fake-shell.ts"));
+
+/** The real controller side; the test plays the panel's page. */
+async function openPanel() {
+  const shell = (await import("electron")) as unknown as typeof import("../surfaces/fake-shell.ts");
+  const panel = await import("../windows/window-manager.ts");
+  const sent: [channel: string, payload: Record<string, unknown>][] = [];
+  panel.setIpcRegistry({
+    send: (_window: unknown, channel: string, payload: Record<string, unknown>) =>
+      sent.push([channel, payload]) > 0,
+    requestRendererHealth: async () => ({ ok: true }),
+  } as never);
+  return {
+    ...panel,
+    sent,
+    channels: () => sent.map(([channel]) => channel),
+    ready: () => panel.setPanelReady(panel.getPanelWindow()),
+    apply: (sessionId: number) => panel.markPanelSessionApplied(panel.getPanelWindow(), sessionId),
+    window: () => panel.getPanelWindow() as unknown as InstanceType<typeof shell.BrowserWindow>,
+  };
+}
+
+beforeEach(() => {
+  vi.resetModules();
+  for (const level of ["info", "warn", "error"] as const) {
+    vi.spyOn(console, level).mockImplementation(() => {});
+  }
+});
+afterEach(() => vi.restoreAllMocks());
+
+it("keeps what a session is told until the page has a tab for it", async () => {
+  const panel = await openPanel();
+  const sessionId = panel.showPanelWithData({ recordingAlreadyStarted: true });
+  panel.sendRecordingDoneToActivePanel({ content: "Why?" });
+  panel.sendToPanelSession("panel-llm-delta", { content: "Be" });
+  panel.sendToPanelSession("panel-llm-result", { content: "Old" });
+  panel.sendToPanelSession("panel-llm-delta", { content: "cause" });
+  panel.sendToPanelSession("panel-llm-result", { content: "Because" });
+  expect(panel.channels().filter((channel) => channel !== "panel-focus-input")).toEqual([]);
+  panel.ready();
+  expect(panel.channels()).toEqual(["panel-new-session"]);
+  expect(panel.apply(sessionId)).toBe(true);
+  const messages = panel.sent.slice(1).filter(([channel]) => channel !== "panel-focus-input");
+  expect(messages.map(([, payload]) => payload.content)).toEqual([
+    "Why?",
+    "Be",
+    "cause",
+    "Because",
+  ]);
+});
+
+it("shows a session whose page is lost before it was seen, once the next page has it", async () => {
+  const panel = await openPanel();
+  const sessionId = panel.showPanelWithData({ deferPanelFocus: true });
+  panel.ready();
+  panel.window().webContents.emit("render-process-gone", {}, { reason: "crashed" });
+  expect(panel.apply(sessionId)).toBe(false);
+  await vi.waitFor(() => expect(panel.window().webContents.loads).toBe(1));
+  panel.ready();
+  expect(panel.apply(sessionId)).toBe(true);
+  expect(panel.window().visible).toBe(true);
+});
+
+it("ignores the confirmation of a session that was overtaken", async () => {
+  const panel = await openPanel();
+  const first = panel.showPanelWithData({});
+  const second = panel.showPanelWithData({});
+  panel.ready();
+  expect(panel.apply(first)).toBe(false);
+  expect(panel.apply(second)).toBe(true);
+});
+
+it("hands the conversation to a reloaded page, and leaves a hidden panel hidden", async () => {
+  const panel = await openPanel();
+  const sessionId = panel.showPanelWithData({ deferPanelFocus: true });
+  panel.ready();
+  panel.apply(sessionId);
+  expect(panel.window().visible).toBe(true);
+  panel.sendToPanelSession("panel-llm-result", { content: "Because" });
+  panel.hidePanelWindow();
+  panel.ready();
+  expect(panel.sent.at(-1)).toEqual([
+    "panel-new-session",
+    expect.objectContaining({
+      sessionId,
+      initialAssistantTurn: { outputType: "display", content: "Because" },
+    }),
+  ]);
+  panel.apply(sessionId);
+  expect(panel.window().visible).toBe(false);
+});

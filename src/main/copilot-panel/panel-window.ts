@@ -1,0 +1,144 @@
+import { BrowserWindow, screen } from "electron";
+import { activateWindowByHwnd } from "../native/activate-window.ts";
+import { getActiveWindowInfo } from "../native/active-window.ts";
+import { attachEditableContextMenu } from "../surfaces/editable-context-menu.ts";
+import {
+  getNativeWindowHwndString,
+  isOwnedRendererWindowHwnd,
+} from "../surfaces/native-window-handle.ts";
+import { createAppIconImage } from "../surfaces/packaged-assets.ts";
+import { lockToSurfacePage } from "../surfaces/renderer-page-loader.ts";
+import {
+  RENDERER_WEB_PREFERENCES,
+  recoverFromPageFailures,
+  relayPageConsole,
+  startLoadingSurfacePage,
+} from "../surfaces/surface-window.ts";
+import {
+  getLiveWindow,
+  isLiveWindow,
+  sendToSurface,
+  windowState,
+} from "../surfaces/window-state.ts";
+import { createPanelFocusLeaseManager } from "./panel-focus-lease.ts";
+import { panelState } from "./panel-state.ts";
+
+const PANEL_WIDTH = 500;
+const PANEL_HEIGHT = 420;
+const PANEL_MIN_WIDTH = 420;
+const PANEL_MIN_HEIGHT = 420;
+const PANEL_RIGHT_MARGIN = 20;
+const PANEL_BOTTOM_MARGIN = 28;
+const PANEL_TOP_MARGIN = 10;
+
+export const getPanelWindow = (): BrowserWindow | null => getLiveWindow("copilot-panel");
+
+export function createPanelWindow(): BrowserWindow {
+  panelState.forgetPage();
+  const icon = createAppIconImage();
+  const window = new BrowserWindow({
+    width: PANEL_WIDTH,
+    height: PANEL_HEIGHT,
+    minWidth: PANEL_MIN_WIDTH,
+    minHeight: PANEL_MIN_HEIGHT,
+    frame: false,
+    transparent: true,
+    backgroundColor: "#00000000",
+    alwaysOnTop: true,
+    show: false,
+    ...(icon ? { icon } : {}),
+    webPreferences: { ...RENDERER_WEB_PREFERENCES },
+  });
+  windowState.windows["copilot-panel"] = window;
+  lockToSurfacePage(window, "copilot-panel");
+  positionPanelWindow(window);
+  attachEditableContextMenu(window);
+  // Nothing else that this page prints: it holds the user's questions and the answers to them.
+  relayPageConsole(window, "copilot-panel", ({ message }) => message.startsWith("[page-crash]"));
+  recoverFromPageFailures(window, "copilot-panel", { tag: "copilot-panel" });
+  window.on("closed", () => {
+    restorePanelFocusLease("panel-closed");
+    if (windowState.windows["copilot-panel"] !== window) return;
+    windowState.windows["copilot-panel"] = null;
+    panelState.forgetWindow();
+  });
+  window.on("focus", () => {
+    window.setAlwaysOnTop(true);
+    window.moveTop();
+  });
+  window.on("minimize", () => restorePanelFocusLease("panel-minimized"));
+  window.once("ready-to-show", () => positionPanelWindow(window));
+  startLoadingSurfacePage(window, "copilot-panel");
+  return window;
+}
+
+/** In the corner of the primary display, at its own size again whatever the user made of it. */
+export function positionPanelWindow(window: BrowserWindow | null): void {
+  if (!isLiveWindow(window) || window.isMaximized()) return;
+  const { workArea: area } = screen.getPrimaryDisplay();
+  const right = area.x + area.width - PANEL_RIGHT_MARGIN;
+  const bottom = area.y + area.height - PANEL_BOTTOM_MARGIN;
+  const bounds = {
+    x: Math.round(right - PANEL_WIDTH),
+    y: Math.max(Math.round(area.y + PANEL_TOP_MARGIN), Math.round(bottom - PANEL_HEIGHT)),
+    width: PANEL_WIDTH,
+    height: PANEL_HEIGHT,
+  };
+  window.setBounds(bounds, false);
+}
+
+const focusLease = createPanelFocusLeaseManager({
+  readForegroundWindow: () => getActiveWindowInfo({ fresh: true }),
+  activateWindow: activateWindowByHwnd,
+  isOwnedWindow: isOwnedRendererWindowHwnd,
+});
+// A newer activation or a restore makes an activation that still waits for its lease give up.
+let activationSequence = 0;
+
+const shownSessionId = () => panelState.windowSessionId || panelState.assignedSessionId;
+
+export async function activatePanelWindowWithFocusLease(
+  window: BrowserWindow | null,
+  reason: "session-applied" | "focus-request",
+): Promise<boolean> {
+  if (!isLiveWindow(window)) return false;
+  activationSequence += 1;
+  const own = activationSequence;
+  const presentationId = shownSessionId();
+  if (!window.isFocused()) await focusLease.capture(presentationId);
+  if (own !== activationSequence || getPanelWindow() !== window) return false;
+  if (window.isMinimized()) window.restore();
+  positionPanelWindow(window);
+  if (!window.isVisible()) window.show();
+  activatePanelWindow(window);
+  const details = { event: "panel-focus-requested", presentationId, reason, success: true };
+  console.info("[overlay-input-health]", JSON.stringify(details));
+  return true;
+}
+
+function focusPanelInput(window: BrowserWindow): void {
+  if (getPanelWindow() !== window) return;
+  window.focus();
+  window.webContents.focus();
+  sendToSurface("copilot-panel", "panel-focus-input", { sessionId: shownSessionId() });
+}
+
+function activatePanelWindow(window: BrowserWindow): void {
+  focusPanelInput(window);
+  const own = activationSequence;
+  const hwnd = getNativeWindowHwndString(window);
+  if (!hwnd) return;
+  // Windows may refuse the first request of an application that is not in front.
+  void activateWindowByHwnd(hwnd)
+    .catch(() => false)
+    .then(() => {
+      if (own === activationSequence) focusPanelInput(window);
+    });
+}
+
+export function restorePanelFocusLease(
+  reason: "panel-hidden" | "panel-minimized" | "panel-closed",
+): void {
+  activationSequence += 1;
+  void focusLease.restore(reason);
+}

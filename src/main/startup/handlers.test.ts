@@ -1,0 +1,123 @@
+import type { IpcMain } from "electron";
+import { expect, it, vi } from "vitest";
+import { IPC_CONTRACT } from "../../shared/ipc/contract.ts";
+import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
+import { createControllerState } from "../app/controller-state.ts";
+import { registerHotkey } from "../native/hotkeys.ts";
+import { keyListener } from "../native/scripted-key-listener.fixture.ts";
+import { createLiveSettings } from "../settings/live-settings.ts";
+import { reportEngineReset } from "../surfaces/window-state.ts";
+import { createHandlerContext } from "./create-handler-context.ts";
+import { setupIpcHandlers } from "./handlers.ts";
+
+const installed = vi.hoisted(() => new Map<string, (...args: unknown[]) => unknown>());
+
+vi.mock("electron", async () => {
+  const shell = await import("../surfaces/fake-shell.ts");
+  const install = (channel: string, listener: (...args: unknown[]) => unknown) =>
+    void installed.set(channel, listener);
+  const app = Object.assign(shell.app, { getVersion: () => "1.2.3", getName: () => "Tovrin" });
+  return { ...shell, app, ipcMain: { handle: install, on: install } as unknown as IpcMain };
+});
+
+vi.mock(
+  "../native/native-global-key-listener.ts",
+  () => import("../native/scripted-key-listener.fixture.ts"),
+);
+
+function createContext() {
+  const state = createControllerState();
+  state.configState = { config: DEFAULT_CONFIG, configPath: "", loadedFromDisk: false };
+  return createHandlerContext(state, createLiveSettings(state));
+}
+
+/** What the features that are still to come will answer. A feature that arrives takes its row out. */
+const STILL_TO_COME = {
+  copilot: [
+    "capture-desktop-source-thumbnail",
+    "capture-selected-text",
+    "copilot-batch-panel-stream",
+    "copilot-batch-panel-stream-cancel",
+    "copilot-chat-close-panel",
+    "copilot-chat-maximize-toggle",
+    "copilot-chat-minimize",
+    "copilot-chat-open-panel",
+    "copilot-chat-panel-result",
+    "copilot-chat-panel-stream",
+    "copilot-chat-recording-done",
+    "copilot-chat-submit",
+    "copilot-chat-type-result",
+    "copilot-chat-update-panel-context",
+    "copilot-panel-tabs-load",
+    "copilot-panel-tabs-save",
+    "copilot-repository-command",
+    "get-desktop-sources",
+    "panel-ready",
+    "panel-session-applied",
+  ],
+  meetings: [
+    "cloud-meeting-realtime-audio",
+    "cloud-meeting-realtime-cancel",
+    "cloud-meeting-realtime-start",
+    "cloud-meeting-realtime-stop",
+    "get-meeting-debug-audio-enabled",
+    "infer-speaker-names",
+    "meeting-clear",
+    "meeting-delete",
+    "meeting-draft-discard",
+    "meeting-draft-finalize",
+    "meeting-draft-get-latest",
+    "meeting-draft-save",
+    "meeting-get",
+    "meeting-list",
+    "meeting-save-entry",
+    "save-meeting-capture-mode",
+    "save-meeting-debug-audio",
+    "save-meeting-identify-speakers",
+    "save-meeting-settings",
+  ],
+  localModels: [
+    "check-local-cleanup-model",
+    "check-local-transcription-model",
+    "cleanup-local-text",
+    "download-local-cleanup-model",
+    "download-local-meeting-model",
+    "download-local-transcription-model",
+    "get-local-cleanup-model-status",
+    "get-local-meeting-model-status",
+    "get-local-transcription-model-status",
+    "local-realtime-asr-audio",
+    "local-realtime-asr-cancel",
+    "local-realtime-asr-start",
+    "local-realtime-asr-stop",
+    "remove-local-cleanup-model",
+    "remove-local-transcription-model",
+  ],
+};
+
+it("answers every channel of the contract, but for the features still to come", () => {
+  setupIpcHandlers(createContext());
+  const missing = Object.entries(IPC_CONTRACT)
+    .filter(([channel, { direction }]) => direction !== "event" && !installed.has(channel))
+    .map(([channel]) => channel);
+  expect(missing.sort()).toEqual(Object.values(STILL_TO_COME).flat().sort());
+});
+
+it("takes the next press for a new hold when the engine goes in a hands-free recording", () => {
+  vi.spyOn(console, "info").mockReturnValue();
+  const gestures: unknown[] = [];
+  setupIpcHandlers({
+    ...createContext(),
+    onStartupHotkey: ({ payload }) => gestures.push(payload?.gesture),
+  });
+  registerHotkey(DEFAULT_CONFIG, () => null);
+  const tap = (...keys: string[]) => {
+    for (const key of keys) keyListener.emit("keydown", { key });
+    for (const key of keys) keyListener.emit("keyup", { key });
+  };
+  tap("Ctrl", "Meta", "Space");
+  reportEngineReset("render-process-gone:crashed");
+  tap("Ctrl", "Meta");
+  registerHotkey.stop();
+  expect(gestures).toEqual(["hold-dictation", "latch-dictation", "hold-dictation"]);
+});

@@ -1,0 +1,110 @@
+import { app, ipcMain } from "electron";
+import { STARTUP_RENDERER_MILESTONES } from "../../shared/ipc/startup-milestones.ts";
+import * as auth from "../account/auth-handlers.ts";
+import type { IpcHandlerContext } from "../app/handler-context.ts";
+import * as appUpdate from "../cloud/app-update-handlers.ts";
+import * as cloudProxy from "../cloud/cloud-proxy-handlers.ts";
+import * as executionGateway from "../cloud/execution-gateway.ts";
+import { registerRealtimeSocketHost } from "../cloud/realtime-socket-host.ts";
+import * as history from "../history/history-handlers.ts";
+import { createEngineHost } from "../ipc/engine-host.ts";
+import { createIpcRegistry, type IpcRegistry } from "../ipc/registry.ts";
+import * as system from "../ipc/system-handlers.ts";
+import * as activeWindow from "../native/active-window-handlers.ts";
+import {
+  configureHotkeyEventBridge,
+  markHotkeyEngineReady,
+  registerHotkeyLatchStateReset,
+} from "../native/hotkey-event-bridge.ts";
+import { registerHotkey } from "../native/hotkeys.ts";
+import { systemAudioDucking } from "../native/system-audio-ducking.ts";
+import * as overlay from "../overlay/overlay-handlers.ts";
+import * as settings from "../settings/settings-handlers.ts";
+import { rendererDistDir } from "../surfaces/renderer-page-loader.ts";
+import * as voiceCapability from "../voice-capability/capability-handlers.ts";
+import {
+  getEngineWindow,
+  getMainWindow,
+  getRendererWindows,
+  setEngineLifecycleHandlers,
+} from "../windows/window-manager.ts";
+
+const HANDLER_MODULES = [
+  auth,
+  settings,
+  cloudProxy,
+  activeWindow,
+  history,
+  overlay,
+  system,
+  voiceCapability,
+  executionGateway,
+  appUpdate,
+];
+
+function createRegistry(): IpcRegistry {
+  return createIpcRegistry({
+    ipcMain,
+    getRendererWindows,
+    isPackaged: app.isPackaged,
+    rendererDistDir: rendererDistDir(),
+  });
+}
+
+function connectEngine(ctx: IpcHandlerContext, registry: IpcRegistry): void {
+  const engineHost = createEngineHost({
+    registry,
+    getEngineWindow,
+    getViewWindows: () => [getMainWindow()],
+    onEngineReady: () => {
+      markHotkeyEngineReady();
+      ctx.onEngineReady();
+    },
+    onStatePatch: (patch) => ctx.onEngineStatePatch?.(patch),
+  });
+  setEngineLifecycleHandlers({
+    onReset: (reason) => {
+      engineHost.handleEngineReset(reason);
+      // Otherwise the next hold would be taken for the stop of a recording that is gone.
+      registerHotkey.clearLatchedState("engine-reset");
+      // The page that lowered other applications' volume is gone and cannot raise it again.
+      void systemAudioDucking.reset();
+    },
+  });
+  ctx.isVoiceEngineBusy = engineHost.isBusy;
+}
+
+function listenToMainPage(ctx: IpcHandlerContext, registry: IpcRegistry): void {
+  registry.on("analytics-track", (_sender, name, properties = {}) =>
+    ctx.trackRendererEvent(name, properties),
+  );
+  registry.on("main-renderer-mounted", () => ctx.onMainRendererMounted());
+  registry.on("startup-renderer-milestone", (_sender, { stage, rendererElapsedMs }) => {
+    if (!(STARTUP_RENDERER_MILESTONES as readonly unknown[]).includes(stage)) return;
+    const isTime = Number.isFinite(rendererElapsedMs) && rendererElapsedMs >= 0;
+    const details = isTime ? { rendererElapsedMs: Math.round(rendererElapsedMs) } : {};
+    ctx.onRendererStartupMilestone(stage, details);
+  });
+}
+
+/** Installs everything that pages may ask of the controller, before any page exists. */
+export function setupIpcHandlers(ctx: IpcHandlerContext): IpcRegistry {
+  const registry = ctx.ipcRegistry ?? createRegistry();
+  const shared: IpcHandlerContext = { ...ctx, ipcRegistry: registry };
+  for (const module of HANDLER_MODULES) module.register(shared, registry);
+  configureHotkeyEventBridge({
+    getEngineWindow,
+    registry,
+    onStartupHotkey: ctx.onStartupHotkey,
+    onHotkeyReady: ctx.onHotkeyReady,
+    onHotkeyNotReady: ctx.onHotkeyNotReady,
+  });
+  connectEngine(ctx, registry);
+  registerRealtimeSocketHost({
+    registry,
+    getCloudBaseUrl: () => ctx.getRuntimePolicy().cloud.baseUrl,
+  });
+  registerHotkeyLatchStateReset({ registry, registerHotkey });
+  listenToMainPage(ctx, registry);
+  return registry;
+}
