@@ -1,4 +1,5 @@
 import type { ExecutionSession } from "../../src/shared/cloud/protocol.ts";
+import type { LlmDiagnostics } from "../../src/shared/copilot/panel-messages.ts";
 import type { MeetingUiSnapshot } from "../../src/shared/engine/engine-state.ts";
 import type { TraceDetail } from "../../src/shared/history/trace-detail.ts";
 import type { ActiveWindowInfo } from "../../src/shared/native/active-window-info.ts";
@@ -6,7 +7,6 @@ import type { SelectedTextCapture } from "../../src/shared/native/selected-text-
 import type { OverlayAppBadge } from "../../src/shared/overlay/overlay-session.ts";
 import type { CopilotContextSnapshot, ScreenshotSeed } from "./copilot/copilot-context.ts";
 import { createEmptySelectedTextCapture } from "./copilot/selected-text.ts";
-import type { LlmDiagnostics } from "./session/llm-diagnostics.ts";
 import { state } from "./state/runtime-state.ts";
 
 // Copilot's context and answers, and meetings, are not built yet. The engine calls them here, and

@@ -5,10 +5,11 @@ import type {
   V2Context,
   V2Result,
 } from "../../../src/shared/cloud/protocol.ts";
+import type { LlmDiagnostics } from "../../../src/shared/copilot/panel-messages.ts";
 import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
 import { trimmed } from "../../../src/shared/trimmed.ts";
 import { isRecord } from "../../../src/shared/value-limits.ts";
-import { type LlmDiagnostics, withLlmDiagnostics } from "../session/llm-diagnostics.ts";
+import { withLlmDiagnostics } from "../session/llm-diagnostics.ts";
 import {
   appendAudioToFormData,
   createCloudAudioRequestMeta,

@@ -1,8 +1,6 @@
+import type { PanelScreenshot } from "../../../src/shared/copilot/panel-messages.ts";
 import { trimmed } from "../../../src/shared/trimmed.ts";
 import type { ScreenshotSeed } from "./copilot-context.ts";
-
-/** A picture that the copilot panel starts with. */
-export type PanelScreenshot = ScreenshotSeed & { windowTitle: string; hwnd: string | null };
 
 const asText = (value: unknown): string => (typeof value === "string" ? value : "");
 

@@ -1,8 +1,10 @@
+import type { CopilotTransport } from "../../../src/shared/copilot/panel-messages.ts";
 import type { VoiceOutputType } from "../../../src/shared/engine/session-model.ts";
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import type { BinaryAttachment } from "../../../src/shared/history/history-entry-payload.ts";
 import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
 import { bridge, type PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
+import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
 import type { SelectedTextCapture } from "../../../src/shared/native/selected-text-capture.ts";
 import type { PasteTextResult, TypeTextResult } from "../../../src/shared/native/text-delivery.ts";
 import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
@@ -149,7 +151,7 @@ export function resolveCopilotOutputDeliveryPlan({
 }
 
 export interface CopilotResultPanel {
-  transport: string;
+  transport: CopilotTransport;
   requestId: string;
   startedAt: string;
   rawText?: string;
@@ -157,7 +159,7 @@ export interface CopilotResultPanel {
   llmInputText?: string;
   finalText?: string;
   copilotOutputType?: string;
-  windowInfo?: Record<string, unknown> | null;
+  windowInfo?: Partial<ActiveWindowInfo> | null;
   screenshotSeed?: Partial<ScreenshotSeed> | null;
   screenshotDataUrl?: string | null;
   selectedTextCapture?: SelectedTextCapture | null;
@@ -220,7 +222,7 @@ export function completeStreamedCopilotPanel({
   api = bridge(),
 }: {
   sessionId: unknown;
-  transport: string;
+  transport: CopilotTransport;
   outputType: string;
   content: string;
   llmOutput?: string;

@@ -1,4 +1,5 @@
 import type { ExecutionSession } from "../../../src/shared/cloud/protocol.ts";
+import type { LlmDiagnostics } from "../../../src/shared/copilot/panel-messages.ts";
 import type { RequestTexts, VoiceExecutionTask } from "../../../src/shared/engine/voice-types.ts";
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
@@ -16,7 +17,6 @@ import {
   shouldUseCloudDictationPipeline,
 } from "../cloud/routing.ts";
 import { appendTraceDetails } from "../session/diagnostics.ts";
-import type { LlmDiagnostics } from "../session/llm-diagnostics.ts";
 import { cleanupWithLocalModel } from "./local-cleanup.ts";
 
 export interface TranscriptionRouteOverride {

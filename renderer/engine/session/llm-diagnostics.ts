@@ -1,13 +1,4 @@
-/** What a request to the language model looked like, kept with its result or its failure. */
-export interface LlmDiagnostics {
-  provider: string;
-  model: string;
-  imageAttached: boolean;
-  requestPayloadJson: string | null;
-  responsePayloadJson: string | null;
-  httpStatus: number | null;
-  errorMessage: string;
-}
+import type { LlmDiagnostics } from "../../../src/shared/copilot/panel-messages.ts";
 
 export function withLlmDiagnostics<Failure>(error: Failure, diagnostics: LlmDiagnostics): Failure {
   if (typeof error === "object" && error !== null) {

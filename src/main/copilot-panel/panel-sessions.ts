@@ -1,4 +1,5 @@
 import type { BrowserWindow } from "electron";
+import type { PanelContextUpdate, PanelInitPayload } from "../../shared/copilot/panel-messages.ts";
 import type { EventChannelName, PayloadOf } from "../../shared/ipc/contract.ts";
 import { fieldsOf } from "../../shared/settings/fields-of.ts";
 import { getRendererSupervisor, onRendererReloading } from "../surfaces/surface-recovery.ts";
@@ -101,7 +102,7 @@ function dispatchPendingPanelSession(): void {
   }
   positionPanelWindow(window);
   logPanelDiagnostic("dispatchPendingPanelSession send", summarize(data));
-  sendToSurface("copilot-panel", "panel-new-session", data);
+  sendToSurface("copilot-panel", "panel-new-session", data as PanelInitPayload);
 }
 
 export function setPanelReady(window: BrowserWindow | null): void {
@@ -250,7 +251,7 @@ export function updatePanelSessionContext(payload: unknown): boolean {
     return true;
   }
   if (!getPanelWindow()) return false;
-  sendToSurface("copilot-panel", "panel-context-update", update);
+  sendToSurface("copilot-panel", "panel-context-update", update as PanelContextUpdate);
   return true;
 }
 

@@ -7,6 +7,33 @@ import type {
   ProxiedCloudResponse,
 } from "../cloud/protocol.ts";
 import type {
+  DesktopSource,
+  DesktopSourcesOptions,
+  DesktopSourceThumbnailRequest,
+  DesktopSourceThumbnailResult,
+  DesktopSourceType,
+} from "../copilot/desktop-sources.ts";
+import type {
+  CopilotBatchPanelStreamRequest,
+  CopilotBatchPanelStreamResult,
+  CopilotChatSubmitRequest,
+  CopilotTypeResultRequest,
+  PanelContextUpdate,
+  PanelContextUpdateRequest,
+  PanelFocusRequest,
+  PanelInitPayload,
+  PanelLlmDelta,
+  PanelLlmResult,
+  PanelSessionRequest,
+  PanelTranscriptionDone,
+} from "../copilot/panel-messages.ts";
+import type {
+  CopilotPanelTabsSnapshot,
+  CopilotRepositoryEvent,
+  CopilotRepositoryRequest,
+  CopilotRepositorySnapshot,
+} from "../copilot/stored-tabs.ts";
+import type {
   EngineCommand,
   EngineCommandOutcome,
   EngineCommandRequest,
@@ -34,6 +61,32 @@ import type {
   MeetingGetResult,
   MeetingListResult,
 } from "../history/history-records.ts";
+import type {
+  CloudMeetingAudio,
+  CloudMeetingRealtimeEvent,
+  CloudMeetingStart,
+  CloudMeetingStartRequest,
+  CloudMeetingStop,
+  MeetingDebugAudio,
+  MeetingSettingsForm,
+  SavedMeetingSettings,
+  SpeakerNamesRequest,
+  SpeakerNamesResult,
+} from "../meetings/cloud-meeting.ts";
+import type {
+  LocalSpeechAudio,
+  LocalSpeechEvent,
+  LocalSpeechFigures,
+  LocalSpeechQueue,
+  LocalSpeechStart,
+} from "../models/local-speech.ts";
+import type {
+  ModelCheckAnswer,
+  ModelDownloadAnswer,
+  ModelInstallProgress,
+  ModelRemovalAnswer,
+  ModelStatusAnswer,
+} from "../models/model-status.ts";
 import type { ActiveWindowInfo } from "../native/active-window-info.ts";
 import type { HotkeyTriggerPayload } from "../native/hotkey-trigger.ts";
 import type {
@@ -60,8 +113,10 @@ import type {
   DeepPartial,
   HotkeySettings,
   SettingsSectionId,
+  UserContext,
 } from "../settings/app-config.ts";
 import type { RuntimePolicy } from "../settings/runtime-policy.ts";
+import type { TranscriptionSettingsForm } from "../settings/transcription-settings-form.ts";
 import type { VoiceCapabilitySnapshot } from "../voice-capability/voice-start.ts";
 import { bidirectional, event, type IpcDescriptor, invoke, send } from "./descriptor.ts";
 import type { OperationResult } from "./operation-result.ts";
@@ -91,7 +146,10 @@ export const IPC_CONTRACT = Object.freeze({
   ),
   "config-state-changed": event<AppConfig>(to.mainEngine),
   "get-runtime-policy": invoke<[], RuntimePolicy>(to.mainEngine, rule.noArgs),
-  "save-user-context": invoke<[Fields], OperationResult<WithConfig>>(to.main, rule.requiredRecord),
+  "save-user-context": invoke<[Partial<UserContext>], OperationResult<WithConfig>>(
+    to.main,
+    rule.requiredRecord,
+  ),
   "reset-settings-section": invoke<[SettingsSectionId], OperationResult<WithConfig>>(
     to.main,
     rule.requiredText,
@@ -111,10 +169,10 @@ export const IPC_CONTRACT = Object.freeze({
     [Partial<CleanupRules>],
     OperationResult<{ rules: CleanupRules; vocabularyHints: string[] } & WithConfig>
   >(to.main, rule.requiredRecord),
-  "save-audio-transcription-settings": invoke<[Fields], OperationResult<WithConfig>>(
-    to.main,
-    rule.requiredRecord,
-  ),
+  "save-audio-transcription-settings": invoke<
+    [TranscriptionSettingsForm],
+    OperationResult<WithConfig>
+  >(to.main, rule.requiredRecord),
 
   // Account and voice capability
   "auth-get-state": invoke<[], PublicAuthState>(to.mainEngine, rule.noArgs),
@@ -195,13 +253,14 @@ export const IPC_CONTRACT = Object.freeze({
     to.mainEnginePanel,
     rule.optionalRecord,
   ),
-  "get-desktop-sources": invoke<[types?: string[] | Fields, options?: Fields], Fields[]>(
-    to.mainEnginePanel,
-  ),
-  "capture-desktop-source-thumbnail": invoke<[Fields], Fields>(
-    to.mainEnginePanel,
-    rule.requiredRecord,
-  ),
+  "get-desktop-sources": invoke<
+    [types?: DesktopSourceType[] | DesktopSourcesOptions, options?: DesktopSourcesOptions],
+    DesktopSource[]
+  >(to.mainEnginePanel),
+  "capture-desktop-source-thumbnail": invoke<
+    [DesktopSourceThumbnailRequest],
+    DesktopSourceThumbnailResult
+  >(to.mainEnginePanel, rule.requiredRecord),
   "read-clipboard-text": invoke<[], string>(to.main, rule.noArgs),
   "show-desktop-notification": invoke<[RuntimeToastRequest], OverlayToastResult>(
     to.engine,
@@ -326,66 +385,81 @@ export const IPC_CONTRACT = Object.freeze({
   "power-event": event<PowerEventPayload>(to.enginePanel),
 
   // Copilot panel
-  "copilot-chat-open-panel": invoke<[Fields], unknown>(
+  "copilot-chat-open-panel": invoke<[PanelSessionRequest], number | undefined>(
     to.mainEnginePanel,
     rule.isRichMediaRecordRequest,
   ),
-  "copilot-chat-update-panel-context": send<[Fields]>(to.mainEngine, rule.isRichMediaRecordRequest),
-  "copilot-chat-recording-done": send<[Fields]>(to.engine, rule.isRichMediaRecordRequest),
-  "copilot-panel-tabs-load": invoke<[], unknown>(to.panel, rule.noArgs),
-  "copilot-panel-tabs-save": invoke<[Fields], OperationResult>(
-    to.panel,
-    rule.isCopilotPanelTabsSnapshotRequest,
-  ),
-  "copilot-repository-command": invoke<[Fields], OperationResult<{ snapshot: Fields }>>(
-    to.panel,
-    rule.requiredRecord,
-  ),
-  "copilot-repository-event": event<Fields>(to.panel),
-  "panel-ready": send<[]>(to.panel, rule.noArgs),
-  "panel-session-applied": send<[{ sessionId: number }]>(to.panel, rule.requiredRecord),
-  "panel-new-session": event<Fields>(to.panel, rule.isRichMediaRecordRequest),
-  "panel-context-update": event<Fields>(to.panel, rule.isRichMediaRecordRequest),
-  "panel-focus-input": event<Fields>(to.panel),
-  "panel-transcription-done": event<Fields>(to.panel, rule.isRichMediaRecordRequest),
-  "copilot-chat-submit": invoke<[Fields], OperationResult<Fields>>(
-    to.panel,
+  "copilot-chat-update-panel-context": send<[PanelContextUpdateRequest]>(
+    to.mainEngine,
     rule.isRichMediaRecordRequest,
   ),
-  "copilot-batch-panel-stream": invoke<[Fields], OperationResult<Fields>>(
+  "copilot-chat-recording-done": send<[PanelTranscriptionDone]>(
     to.engine,
     rule.isRichMediaRecordRequest,
   ),
+  "copilot-panel-tabs-load": invoke<[], CopilotPanelTabsSnapshot | null>(to.panel, rule.noArgs),
+  "copilot-panel-tabs-save": invoke<[CopilotPanelTabsSnapshot], OperationResult>(
+    to.panel,
+    rule.isCopilotPanelTabsSnapshotRequest,
+  ),
+  "copilot-repository-command": invoke<
+    [CopilotRepositoryRequest],
+    OperationResult<{ snapshot: CopilotRepositorySnapshot }>
+  >(to.panel, rule.requiredRecord),
+  "copilot-repository-event": event<CopilotRepositoryEvent>(to.panel),
+  "panel-ready": send<[]>(to.panel, rule.noArgs),
+  "panel-session-applied": send<[{ sessionId: number }]>(to.panel, rule.requiredRecord),
+  "panel-new-session": event<PanelInitPayload>(to.panel, rule.isRichMediaRecordRequest),
+  "panel-context-update": event<PanelContextUpdate>(to.panel, rule.isRichMediaRecordRequest),
+  "panel-focus-input": event<PanelFocusRequest>(to.panel),
+  "panel-transcription-done": event<PanelTranscriptionDone>(
+    to.panel,
+    rule.isRichMediaRecordRequest,
+  ),
+  "copilot-chat-submit": invoke<[CopilotChatSubmitRequest], OperationResult>(
+    to.panel,
+    rule.isRichMediaRecordRequest,
+  ),
+  "copilot-batch-panel-stream": invoke<
+    [CopilotBatchPanelStreamRequest],
+    CopilotBatchPanelStreamResult
+  >(to.engine, rule.isRichMediaRecordRequest),
   "copilot-batch-panel-stream-cancel": invoke<
     [{ operationId: string }],
     { success: boolean; cancelled?: boolean }
   >(to.engine, rule.isCopilotBatchStreamCancelRequest),
-  "copilot-chat-panel-stream": send<[Fields]>(to.engine, rule.requiredRecord),
-  "copilot-chat-panel-result": send<[Fields]>(to.engine, rule.requiredRecord),
-  "copilot-chat-type-result": send<[Fields]>(to.panel, rule.requiredRecord),
+  "copilot-chat-panel-stream": send<[PanelLlmDelta]>(to.engine, rule.requiredRecord),
+  "copilot-chat-panel-result": send<[PanelLlmResult]>(to.engine, rule.requiredRecord),
+  "copilot-chat-type-result": send<[CopilotTypeResultRequest]>(to.panel, rule.requiredRecord),
   "copilot-chat-close-panel": send<[]>(to.panel, rule.noArgs),
   "copilot-chat-minimize": send<[]>(to.panel, rule.noArgs),
   "copilot-chat-maximize-toggle": send<[]>(to.panel, rule.noArgs),
-  "panel-llm-result": event<Fields>(to.panel),
-  "panel-llm-delta": event<Fields>(to.panel),
+  "panel-llm-result": event<PanelLlmResult>(to.panel),
+  "panel-llm-delta": event<PanelLlmDelta>(to.panel),
 
   // Meetings
-  "cloud-meeting-realtime-start": invoke<[Fields], OperationResult<Fields>>(
-    to.engine,
-    rule.isCloudMeetingStartRequest,
-  ),
-  "cloud-meeting-realtime-audio": invoke<[Fields], OperationResult>(
+  "cloud-meeting-realtime-start": invoke<
+    [CloudMeetingStartRequest],
+    OperationResult<CloudMeetingStart>
+  >(to.engine, rule.isCloudMeetingStartRequest),
+  "cloud-meeting-realtime-audio": invoke<[CloudMeetingAudio], OperationResult>(
     to.engine,
     rule.isCloudMeetingAudioRequest,
   ),
-  "cloud-meeting-realtime-stop": invoke<[], OperationResult<Fields>>(to.engine, rule.noArgs),
+  "cloud-meeting-realtime-stop": invoke<[], OperationResult<CloudMeetingStop>>(
+    to.engine,
+    rule.noArgs,
+  ),
   "cloud-meeting-realtime-cancel": invoke<[], OperationResult>(to.engine, rule.noArgs),
-  "cloud-meeting-realtime-event": event<Fields>(to.engine, rule.isMeetingEntryRequest),
+  "cloud-meeting-realtime-event": event<CloudMeetingRealtimeEvent>(
+    to.engine,
+    rule.isMeetingEntryRequest,
+  ),
   "cleanup-local-text": invoke<
     [{ text: string }],
     OperationResult<{ text: string; diagnostics: Fields }>
   >(to.engine, rule.requiredRecord),
-  "infer-speaker-names": invoke<[Fields], OperationResult<{ speakerNames: Fields }>>(
+  "infer-speaker-names": invoke<[SpeakerNamesRequest], SpeakerNamesResult>(
     to.engine,
     rule.requiredRecord,
   ),
@@ -410,10 +484,10 @@ export const IPC_CONTRACT = Object.freeze({
   "meeting-get": invoke<[id: number], MeetingGetResult>(to.main, rule.requiredNumber),
   "meeting-delete": invoke<[id: number], HistoryDeleteResult>(to.main, rule.requiredNumber),
   "meeting-clear": invoke<[], HistoryDeleteResult>(to.main, rule.noArgs),
-  "save-meeting-settings": invoke<[Fields], OperationResult<WithConfig>>(
-    to.main,
-    rule.requiredRecord,
-  ),
+  "save-meeting-settings": invoke<
+    [MeetingSettingsForm],
+    OperationResult<SavedMeetingSettings & WithConfig>
+  >(to.main, rule.requiredRecord),
   "save-meeting-capture-mode": invoke<
     [{ captureMode: "both" | "microphone" }],
     OperationResult<{ captureMode: string }>
@@ -422,62 +496,62 @@ export const IPC_CONTRACT = Object.freeze({
     [{ identifySpeakers: boolean }],
     OperationResult<{ identifySpeakers: boolean }>
   >(to.engine, rule.isMeetingIdentifySpeakersRequest),
-  "save-meeting-debug-audio": invoke<[Fields], OperationResult<{ filePath: string }>>(
+  "save-meeting-debug-audio": invoke<[MeetingDebugAudio], OperationResult<{ filePath: string }>>(
     to.engine,
     rule.isMeetingDebugAudioRequest,
   ),
   "get-meeting-debug-audio-enabled": invoke<[], { enabled: boolean }>(to.engine, rule.noArgs),
 
   // Local models and application updates
-  "get-local-transcription-model-status": invoke<[modelId: string], Fields>(
+  "get-local-transcription-model-status": invoke<[modelId: string], ModelStatusAnswer>(
     to.main,
     rule.requiredText,
   ),
-  "check-local-transcription-model": invoke<[modelId: string], OperationResult<Fields>>(
+  "check-local-transcription-model": invoke<[modelId: string], ModelCheckAnswer>(
     to.main,
     rule.requiredText,
   ),
-  "download-local-transcription-model": invoke<[modelId: string], OperationResult<Fields>>(
+  "download-local-transcription-model": invoke<[modelId: string], ModelDownloadAnswer>(
     to.main,
     rule.requiredText,
   ),
-  "remove-local-transcription-model": invoke<[modelId: string], OperationResult>(
+  "remove-local-transcription-model": invoke<[modelId: string], ModelRemovalAnswer>(
     to.main,
     rule.requiredText,
   ),
-  "get-local-cleanup-model-status": invoke<[], Fields>(to.main, rule.noArgs),
-  "check-local-cleanup-model": invoke<[], OperationResult<Fields>>(to.main, rule.noArgs),
-  "download-local-cleanup-model": invoke<[], OperationResult<Fields>>(to.main, rule.noArgs),
-  "remove-local-cleanup-model": invoke<[], OperationResult>(to.main, rule.noArgs),
-  "local-cleanup-download-progress": event<Fields>(to.main),
-  "get-local-meeting-model-status": invoke<[], Fields>(to.main, rule.noArgs),
-  "download-local-meeting-model": invoke<[], OperationResult<Fields>>(to.main, rule.noArgs),
+  "get-local-cleanup-model-status": invoke<[], ModelStatusAnswer>(to.main, rule.noArgs),
+  "check-local-cleanup-model": invoke<[], ModelCheckAnswer>(to.main, rule.noArgs),
+  "download-local-cleanup-model": invoke<[], ModelDownloadAnswer>(to.main, rule.noArgs),
+  "remove-local-cleanup-model": invoke<[], ModelRemovalAnswer>(to.main, rule.noArgs),
+  "local-cleanup-download-progress": event<ModelInstallProgress>(to.main),
+  "get-local-meeting-model-status": invoke<[], ModelStatusAnswer>(to.main, rule.noArgs),
+  "download-local-meeting-model": invoke<[], ModelDownloadAnswer>(to.main, rule.noArgs),
   "app-update-get-state": invoke<[], AppUpdateState>(to.main, rule.noArgs),
   "app-update-check": invoke<[], AppUpdateState>(to.main, rule.noArgs),
   "app-update-install": invoke<[], unknown>(to.main, rule.noArgs),
   "app-update-open-release-notes": invoke<[], OperationResult>(to.main, rule.noArgs),
-  "local-transcription-model-download-progress": event<Fields>(to.main),
-  "meeting-model-download-progress": event<Fields>(to.main),
+  "local-transcription-model-download-progress": event<ModelInstallProgress>(to.main),
+  "meeting-model-download-progress": event<ModelInstallProgress>(to.main),
   "app-update-state-changed": event<AppUpdateState>(to.main),
 
   // Local speech sessions
-  "local-realtime-asr-start": invoke<[Fields], OperationResult<Fields>>(
+  "local-realtime-asr-start": invoke<[LocalSpeechStart], OperationResult>(
     to.engine,
     rule.isRealtimeAsrStartRequest,
   ),
-  "local-realtime-asr-audio": invoke<[Fields], OperationResult<Fields>>(
+  "local-realtime-asr-audio": invoke<[LocalSpeechAudio], OperationResult<LocalSpeechQueue>>(
     to.engine,
     rule.isLocalRealtimeAsrAudioRequest,
   ),
-  "local-realtime-asr-stop": invoke<[Fields], OperationResult<Fields>>(
-    to.engine,
-    rule.isRealtimeAsrStopRequest,
-  ),
+  "local-realtime-asr-stop": invoke<
+    [{ sessionId: string; sequence: number }],
+    OperationResult<LocalSpeechFigures>
+  >(to.engine, rule.isRealtimeAsrStopRequest),
   "local-realtime-asr-cancel": invoke<[{ sessionId: string }], OperationResult>(
     to.engine,
     rule.isRealtimeAsrSessionRequest,
   ),
-  "local-realtime-asr-event": event<Fields>(to.engine, rule.isMeetingEntryRequest),
+  "local-realtime-asr-event": event<LocalSpeechEvent>(to.engine, rule.isMeetingEntryRequest),
 
   // Realtime sockets
   "realtime-socket-open": send<[{ socketId: string; url: string }]>(
