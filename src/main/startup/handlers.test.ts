@@ -41,7 +41,6 @@ const STILL_TO_COME = {
     "copilot-chat-close-panel",
     "copilot-chat-maximize-toggle",
     "copilot-chat-minimize",
-    "copilot-chat-open-panel",
     "copilot-chat-panel-result",
     "copilot-chat-panel-stream",
     "copilot-chat-recording-done",
@@ -52,8 +51,6 @@ const STILL_TO_COME = {
     "copilot-panel-tabs-save",
     "copilot-repository-command",
     "get-desktop-sources",
-    "panel-ready",
-    "panel-session-applied",
   ],
   meetings: [
     "cloud-meeting-realtime-audio",

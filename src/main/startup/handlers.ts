@@ -6,6 +6,7 @@ import * as appUpdate from "../cloud/app-update-handlers.ts";
 import * as cloudProxy from "../cloud/cloud-proxy-handlers.ts";
 import * as executionGateway from "../cloud/execution-gateway.ts";
 import { registerRealtimeSocketHost } from "../cloud/realtime-socket-host.ts";
+import * as copilot from "../copilot/copilot-handlers.ts";
 import * as history from "../history/history-handlers.ts";
 import { createEngineHost } from "../ipc/engine-host.ts";
 import { createIpcRegistry, type IpcRegistry } from "../ipc/registry.ts";
@@ -40,6 +41,7 @@ const HANDLER_MODULES = [
   voiceCapability,
   executionGateway,
   appUpdate,
+  copilot,
 ];
 
 function createRegistry(): IpcRegistry {
