@@ -11,7 +11,7 @@ afterAll(() => rmSync(userData, { recursive: true, force: true }));
 
 export const app = { isPackaged: false, getVersion: () => "1.2.3", getPath: () => userData };
 
-export const net = { fetch: (address: string, init?: RequestInit) => fetch(address, init) };
+export { net } from "../shell/net.ts";
 
 /** Not encryption: only different enough that a plain token in a file would be found. */
 export const safeStorage = {

@@ -1,3 +1,5 @@
+import { net } from "./net.ts";
+
 type Decide = NonNullable<Parameters<Electron.Session["setPermissionRequestHandler"]>[0]>;
 
 let decide: Decide | null = null;
@@ -11,7 +13,7 @@ const defaultSession = {
   setDevicePermissionHandler: () => {},
   setSpellCheckerEnabled: () => {},
   clearCache: async () => {},
-  fetch: (input: string | Request, init?: RequestInit) => fetch(input, init),
+  fetch: net.fetch,
 } satisfies Partial<Record<keyof Electron.Session, unknown>>;
 
 export const session = { defaultSession, fromPartition: () => defaultSession };

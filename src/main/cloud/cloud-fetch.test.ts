@@ -71,3 +71,11 @@ test("a client called too old starts nothing new, but finishes what runs", async
   expect(await status("/v2/meeting/session/finish")).toBe(200);
   expect(await status("/v1/preferences")).toBe(200);
 });
+
+test("a lost network is called so, not by the browser's code alone", async () => {
+  const [server] = servers.splice(0, 1);
+  await new Promise((resolve) => server?.close(resolve));
+  for (const redirect of ["follow", "manual"] as const) {
+    await expect(electronNetFetch(stranger.address, { redirect })).rejects.toThrow("fetch failed");
+  }
+});

@@ -80,11 +80,21 @@ function updateRequiredAnswer(): Response {
   return Response.json(body, { status: UPGRADE_REQUIRED_STATUS });
 }
 
-function shellFetch(address: string, options: CloudFetchOptions): Promise<Response> {
+async function shellFetch(address: string, options: CloudFetchOptions): Promise<Response> {
   const { onRedirect, ...init } = options;
-  // The shell's fetch fails on a redirect that it may not follow itself.
-  if (init.redirect === "manual") return requestStepByStep(address, init, onRedirect);
-  return net.fetch(address, init);
+  try {
+    // The shell's fetch fails on a redirect that it may not follow itself.
+    if (init.redirect === "manual") return await requestStepByStep(address, init, onRedirect);
+    return await net.fetch(address, init);
+  } catch (error) {
+    throw nameNetworkFailure(error);
+  }
+}
+
+/** The shell only gives the browser's code, such as "net::ERR_NAME_NOT_RESOLVED". */
+function nameNetworkFailure(error: unknown): unknown {
+  const code = error instanceof Error && /^net::ERR_\w+/.exec(error.message)?.[0];
+  return code ? new TypeError(`fetch failed: ${code}`) : error;
 }
 
 function requestStepByStep(

@@ -1,0 +1,182 @@
+import { Readable, Writable } from "node:stream";
+
+/** The browser's names for what Node reports by a code of its own. */
+const FAILURES: Readonly<Record<string, string>> = {
+  EAI_AGAIN: "ERR_NAME_NOT_RESOLVED",
+  ECONNREFUSED: "ERR_CONNECTION_REFUSED",
+  ECONNRESET: "ERR_CONNECTION_RESET",
+  EHOSTUNREACH: "ERR_ADDRESS_UNREACHABLE",
+  ENETUNREACH: "ERR_ADDRESS_UNREACHABLE",
+  ENOTFOUND: "ERR_NAME_NOT_RESOLVED",
+  EPIPE: "ERR_CONNECTION_RESET",
+  ETIMEDOUT: "ERR_CONNECTION_TIMED_OUT",
+  UND_ERR_CONNECT_TIMEOUT: "ERR_CONNECTION_TIMED_OUT",
+  UND_ERR_SOCKET: "ERR_CONNECTION_CLOSED",
+};
+const REDIRECTS: readonly number[] = [301, 302, 303, 307, 308];
+const NULL_BODY: readonly number[] = [101, 204, 205, 304];
+const MAX_REDIRECTS = 20;
+
+/** A failure of the network is a text in the desktop shell, and carries no code. */
+function asNetError(error: unknown): Error {
+  const { code = "" } = ((error as Error).cause ?? {}) as { code?: string };
+  if (/CERT|SIGNATURE/.test(code)) return new Error("net::ERR_CERT_AUTHORITY_INVALID");
+  return new Error(`net::${FAILURES[code] ?? "ERR_FAILED"}`);
+}
+
+async function* readBody(body: ReadableStream<Uint8Array>, signal: AbortSignal | null) {
+  try {
+    yield* body;
+  } catch (error) {
+    throw signal?.aborted ? signal.reason : asNetError(error);
+  }
+}
+
+interface Answer {
+  head: Response;
+  body: Readable | null;
+}
+
+async function send(request: Request): Promise<Answer> {
+  let head: Response;
+  try {
+    head = await fetch(request);
+  } catch (error) {
+    throw request.signal.aborted ? request.signal.reason : asNetError(error);
+  }
+  if (!head.body || NULL_BODY.includes(head.status)) return { head, body: null };
+  return { head, body: Readable.from(readBody(head.body, request.signal), { objectMode: false }) };
+}
+
+async function fetchAsShell(input: string | Request, init?: RequestInit): Promise<Response> {
+  const { head, body } = await send(new Request(input, init));
+  return new Response(body && (Readable.toWeb(body) as ReadableStream<Uint8Array>), head);
+}
+
+type RequestMembers = "abort" | "followRedirect" | "getHeader" | "removeHeader" | "setHeader";
+
+/** One request, told step by step. */
+class ClientRequest extends Writable implements Pick<Electron.ClientRequest, RequestMembers> {
+  readonly #mode: NonNullable<Electron.ClientRequestConstructorOptions["redirect"]>;
+  readonly #headers: Headers;
+  readonly #chunks: Buffer[] = [];
+  readonly #ending = new AbortController();
+  #url: string;
+  #method: string;
+  #mayFollow = false;
+  #response: Readable | null = null;
+
+  constructor(options: Electron.ClientRequestConstructorOptions | string) {
+    super({ autoDestroy: false });
+    const {
+      url,
+      method = "GET",
+      redirect = "follow",
+      headers = {},
+    } = typeof options === "string" ? { url: options } : options;
+    if (!url) throw new Error("The development shell takes the address of a request as its url.");
+    this.#url = new URL(url).href;
+    this.#method = method.toUpperCase();
+    this.#mode = redirect;
+    this.#headers = new Headers(
+      Object.entries(headers).map(([name, value]) => [name, String(value)]),
+    );
+  }
+
+  setHeader(name: string, value: string): void {
+    this.#headers.set(name, value);
+  }
+
+  getHeader(name: string): string {
+    return this.#headers.get(name) ?? "";
+  }
+
+  removeHeader(name: string): void {
+    this.#headers.delete(name);
+  }
+
+  followRedirect(): void {
+    this.#mayFollow = true;
+  }
+
+  abort(): void {
+    if (this.destroyed) return;
+    process.nextTick(() => this.emit("abort"));
+    this.destroy();
+  }
+
+  override _write(chunk: Buffer, _encoding: string, done: () => void): void {
+    this.#chunks.push(chunk);
+    done();
+  }
+
+  override _final(done: () => void): void {
+    done();
+    this.#send().catch((error) => this.destroy(error));
+  }
+
+  override _destroy(error: Error | null, done: (error: Error | null) => void): void {
+    this.#ending.abort();
+    this.#response?.destroy(error ?? undefined);
+    done(error);
+  }
+
+  async #send(): Promise<void> {
+    for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects += 1) {
+      const answer = await send(
+        new Request(this.#url, {
+          method: this.#method,
+          headers: this.#headers,
+          body: this.#chunks.length > 0 ? Buffer.concat(this.#chunks) : null,
+          redirect: "manual",
+          signal: this.#ending.signal,
+        }),
+      );
+      const location = answer.head.headers.get("location");
+      if (!location || !REDIRECTS.includes(answer.head.status)) {
+        this.#respond(answer);
+        return;
+      }
+      answer.body?.destroy();
+      this.#redirect(answer.head, new URL(location, this.#url).href);
+      if (this.destroyed) return;
+    }
+    throw new Error("net::ERR_TOO_MANY_REDIRECTS");
+  }
+
+  #redirect({ status, headers }: Response, url: string): void {
+    if (this.#mode === "error") {
+      throw new Error("Attempted to redirect, but redirect policy was 'error'");
+    }
+    if (status === 303 || (status < 303 && this.#method === "POST")) {
+      this.#method = "GET";
+      this.#chunks.length = 0;
+    }
+    this.#url = url;
+    this.#mayFollow = this.#mode === "follow";
+    const told = Object.fromEntries([...headers].map(([name, value]) => [name, [value]]));
+    this.emit("redirect", status, this.#method, url, told);
+    if (!this.#mayFollow && !this.destroyed) throw new Error("Redirect was cancelled");
+  }
+
+  #respond({ head, body }: Answer): void {
+    const stream = body ?? Readable.from([]);
+    this.#response = stream;
+    stream.once("error", (error) => this.destroy(error));
+    stream.once("close", () => this.destroy());
+    const message = Object.assign(stream, {
+      statusCode: head.status,
+      statusMessage: head.statusText,
+      headers: Object.fromEntries(head.headers),
+    }) satisfies Pick<Electron.IncomingMessage, "headers" | "statusCode" | "statusMessage">;
+    this.emit("response", message);
+  }
+}
+
+export const net = {
+  fetch: fetchAsShell,
+  request: (options: Electron.ClientRequestConstructorOptions | string) =>
+    new ClientRequest(options),
+  isOnline: () => true,
+  online: true,
+} satisfies Partial<Record<keyof Electron.Net, unknown>>;
