@@ -1,16 +1,14 @@
 import { Fragment } from "react";
 import { formatShortcutDisplay } from "../../src/shared/settings/hotkey-grammar.ts";
+import { Keycap, type KeycapProps } from "./keycap.tsx";
 
-function Keycap({ children }: { children: string }) {
-  return (
-    <kbd className="inline-flex h-6 min-w-6 items-center justify-center rounded-md border border-b-2 bg-card px-1.5 font-medium font-sans text-foreground text-xs">
-      {children}
-    </kbd>
-  );
+export interface ShortcutKeycapsProps {
+  shortcut: string;
+  size?: KeycapProps["size"];
 }
 
 /** A shortcut the way it stands on the keyboard. */
-export function ShortcutKeycaps({ shortcut }: { shortcut: string }) {
+export function ShortcutKeycaps({ shortcut, size = "default" }: ShortcutKeycapsProps) {
   const keys = formatShortcutDisplay(shortcut);
   if (keys.length === 0) keys.push("Not set");
   return (
@@ -18,7 +16,7 @@ export function ShortcutKeycaps({ shortcut }: { shortcut: string }) {
       {keys.map((key, index) => (
         <Fragment key={key}>
           {index > 0 && <span className="text-muted-foreground text-xs">+</span>}
-          <Keycap>{key}</Keycap>
+          <Keycap size={size}>{key}</Keycap>
         </Fragment>
       ))}
     </span>

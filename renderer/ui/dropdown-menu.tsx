@@ -1,0 +1,96 @@
+import { Check } from "lucide-react";
+import { DropdownMenu as Primitive } from "radix-ui";
+import type { ComponentProps } from "react";
+import { classNames } from "./class-names.ts";
+import { ANCHORED_MOTION } from "./popover.tsx";
+
+export const DropdownMenu = Primitive.Root;
+export const DropdownMenuTrigger = Primitive.Trigger;
+export const DropdownMenuGroup = Primitive.Group;
+export const DropdownMenuRadioGroup = Primitive.RadioGroup;
+
+const ITEM_LOOK =
+  "flex cursor-default select-none items-center gap-2 rounded-md px-2 py-1.5 outline-none data-[disabled]:pointer-events-none data-[highlighted]:bg-accent data-[highlighted]:text-accent-foreground data-[disabled]:opacity-50 [&_svg]:size-4 [&_svg]:shrink-0";
+
+export function DropdownMenuContent({
+  className,
+  sideOffset = 4,
+  ...settings
+}: ComponentProps<typeof Primitive.Content>) {
+  return (
+    <Primitive.Portal>
+      <Primitive.Content
+        sideOffset={sideOffset}
+        className={classNames(
+          "z-50 max-h-(--radix-dropdown-menu-content-available-height) min-w-40 overflow-y-auto rounded-lg border bg-popover p-1 text-popover-foreground text-sm shadow-lg outline-none",
+          ANCHORED_MOTION,
+          className,
+        )}
+        {...settings}
+      />
+    </Primitive.Portal>
+  );
+}
+
+export type DropdownMenuItemProps = ComponentProps<typeof Primitive.Item> & {
+  variant?: "default" | "destructive";
+};
+
+export function DropdownMenuItem({
+  className,
+  variant = "default",
+  ...settings
+}: DropdownMenuItemProps) {
+  return (
+    <Primitive.Item
+      className={classNames(
+        ITEM_LOOK,
+        variant === "destructive"
+          ? "text-destructive data-[highlighted]:bg-destructive/10 data-[highlighted]:text-destructive"
+          : "[&_svg]:text-muted-foreground",
+        className,
+      )}
+      {...settings}
+    />
+  );
+}
+
+/** One choice of a `DropdownMenuRadioGroup`. */
+export function DropdownMenuRadioItem({
+  className,
+  children,
+  ...settings
+}: ComponentProps<typeof Primitive.RadioItem>) {
+  return (
+    <Primitive.RadioItem className={classNames(ITEM_LOOK, className)} {...settings}>
+      {children}
+      <Primitive.ItemIndicator className="ml-auto pl-4">
+        <Check />
+      </Primitive.ItemIndicator>
+    </Primitive.RadioItem>
+  );
+}
+
+export function DropdownMenuLabel({
+  className,
+  ...settings
+}: ComponentProps<typeof Primitive.Label>) {
+  return (
+    <Primitive.Label
+      className={classNames("px-2 py-1.5 text-muted-foreground text-xs", className)}
+      {...settings}
+    />
+  );
+}
+
+export function DropdownMenuSeparator({
+  className,
+  ...settings
+}: ComponentProps<typeof Primitive.Separator>) {
+  return (
+    <Primitive.Separator
+      className={classNames("-mx-1 my-1 h-px bg-border", className)}
+      {...settings}
+    />
+  );
+}
