@@ -210,7 +210,11 @@ describe("a task switch", () => {
     expect(coordinator.switchTask).not.toHaveBeenCalled();
   });
 
-  it("refused together with the next one leaves the task that the server has", async () => {
+  it.each([
+    { accepted: [false, false], task: "transcription" },
+    // Both answers arrive at once: the first counts before the second is looked at.
+    { accepted: [true, false], task: "dictation" },
+  ])("leaves the task that the server has ($task)", async ({ accepted, task }) => {
     const { actions } = record("realtime");
     state.acknowledgedRecordingMode = "transcription";
     const answers = [Promise.withResolvers<boolean>(), Promise.withResolvers<boolean>()];
@@ -220,10 +224,10 @@ describe("a task switch", () => {
     await vi.waitFor(() => expect(state.activeRecordingMode).toBe("dictation"));
     const second = actions.toggleRecording("copilot");
     await vi.waitFor(() => expect(state.activeRecordingMode).toBe("copilot"));
-    for (const answer of answers) answer.resolve(false);
+    for (const [index, answer] of answers.entries()) answer.resolve(accepted[index] === true);
     await Promise.all([first, second]);
-    expect(state.activeRecordingMode).toBe("transcription");
-    expect(state.overlayImproveWritingEnabled).toBe(false);
+    expect(state.activeRecordingMode).toBe(task);
+    expect(state.overlayImproveWritingEnabled).toBe(task === "dictation");
   });
 
   it("answered after its recording ended does not latch the next one", async () => {
