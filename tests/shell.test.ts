@@ -1,7 +1,10 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { desktopCapturer } from "../dev/shell/desktop-capturer.ts";
+import { startDesktop } from "./harness/desktop.ts";
+import { startSoundDesk } from "./harness/sound-desk.ts";
 import { type ShellRun, startShell, waitFor } from "./harness/start-shell.ts";
 
 const FIXTURE = join(import.meta.dirname, "fixtures/shell-app");
@@ -163,6 +166,64 @@ test("only the page that the application allows gets the microphone", async () =
   )`;
   expect(await inPage("one", listen)).toBe("live");
   expect(await inPage("two", listen)).toBe("NotAllowedError");
+});
+
+const CAPTURE = `navigator.mediaDevices.getDisplayMedia({ audio: true, video: { width: 1 } }).then(
+  (stream) => [
+    stream.getVideoTracks()[0].readyState,
+    stream.getAudioTracks()[0].readyState,
+    stream.getAudioTracks()[0].label,
+  ],
+  (error) => error.name,
+)`;
+
+test("a page captures the display as the application answers", async () => {
+  expect(await inPage("one", CAPTURE)).toEqual(["live", "live", expect.any(String)]);
+  expect(await inPage("two", CAPTURE)).toBe("NotAllowedError");
+  expect(await inPage("one", CAPTURE.replace("audio: true, ", ""))).toBe("NotAllowedError");
+});
+
+test("what the computer plays is heard apart from the room", async () => {
+  const desk = await startSoundDesk();
+  const shell = startShell(FIXTURE, { env: desk.env });
+  try {
+    await shell.waitForLine('"loaded","name":"one"');
+    expect(await shell.shell.evaluate(1, CAPTURE)).toEqual(["live", "live", "Computer"]);
+  } finally {
+    await shell.stop();
+    await desk.stop();
+  }
+});
+
+test("windows and the screen are found with their pictures", async () => {
+  const desktop = await startDesktop();
+  vi.stubEnv("DISPLAY", desktop.env.DISPLAY);
+  try {
+    const thumbnailSize = { width: 640, height: 640 };
+    const sources = await desktopCapturer.getSources({
+      types: ["window", "screen"],
+      thumbnailSize,
+      fetchWindowIcons: true,
+    });
+    const seen = sources.map(({ id, name, thumbnail, appIcon }) => [
+      id.replace(/\d+/, "N"),
+      name,
+      thumbnail.getSize(),
+      appIcon?.getSize(),
+    ]);
+    expect(seen).toEqual([
+      ["screen:N:0", "Entire Screen", { width: 640, height: 400 }, undefined],
+      ["window:N:0", "Letter to Robin", { width: 640, height: 384 }, { width: 16, height: 16 }],
+    ]);
+    const [bare] = await desktopCapturer.getSources({
+      types: ["window"],
+      thumbnailSize: { width: 0, height: 0 },
+    });
+    expect(bare?.thumbnail.isEmpty()).toBe(true);
+  } finally {
+    vi.unstubAllEnvs();
+    await desktop.stop();
+  }
 });
 
 test("a crashed page is reported, and works again after its reload", async () => {

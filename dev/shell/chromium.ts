@@ -44,7 +44,6 @@ const FLAGS = [
   "--disable-background-timer-throttling",
   "--disable-backgrounding-occluded-windows",
   "--use-fake-ui-for-media-stream",
-  "--use-fake-device-for-media-stream",
   "--autoplay-policy=no-user-gesture-required",
 ];
 
@@ -111,6 +110,7 @@ export async function startChromium(
     [
       ...FLAGS,
       ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+      ...(process.env.SHELL_REAL_SOUND ? [] : ["--use-fake-device-for-media-stream"]),
       ...(microphone ? [`--use-file-for-fake-audio-capture=${microphone}`] : []),
       ...(process.env.SHELL_DEBUG_PORT ? ["--remote-debugging-port=0"] : []),
       `--user-data-dir=${profileFolder}`,

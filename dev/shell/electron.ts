@@ -2,6 +2,7 @@ import { EventEmitter } from "node:events";
 import { app } from "./app.ts";
 import { BrowserWindow } from "./browser-window.ts";
 import { ClipboardItem, clipboard } from "./clipboard.ts";
+import { desktopCapturer } from "./desktop-capturer.ts";
 import { dialog } from "./dialog.ts";
 import { shell } from "./external-links.ts";
 import { globalShortcut } from "./global-shortcut.ts";
@@ -47,6 +48,7 @@ const electron = {
   BrowserWindow,
   clipboard,
   ClipboardItem,
+  desktopCapturer,
   dialog,
   globalShortcut,
   ipcMain,
@@ -67,7 +69,6 @@ const electron = {
   BaseWindow: missing("BaseWindow"),
   contentTracing: missing("contentTracing"),
   crashReporter: missing("crashReporter"),
-  desktopCapturer: missing("desktopCapturer"),
   MessageChannelMain: missing("MessageChannelMain"),
   netLog: missing("netLog"),
   powerSaveBlocker: missing("powerSaveBlocker"),
@@ -79,7 +80,7 @@ const electron = {
   webFrameMain: missing("webFrameMain"),
 };
 
-export const { autoUpdater, BaseWindow, contentTracing, crashReporter, desktopCapturer } = electron;
+export const { autoUpdater, BaseWindow, contentTracing, crashReporter } = electron;
 export const { MessageChannelMain, netLog, powerSaveBlocker, protocol } = electron;
 export const { systemPreferences, utilityProcess, View, WebContentsView, webFrameMain } = electron;
 export {
@@ -87,6 +88,7 @@ export {
   BrowserWindow,
   ClipboardItem,
   clipboard,
+  desktopCapturer,
   dialog,
   globalShortcut,
   ipcMain,

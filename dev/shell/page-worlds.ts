@@ -140,6 +140,14 @@ export function createWorldLink(node: EventTarget, here: string, there: string):
   };
 }
 
+/** What the application grants of its display; nothing where it has no say in it. */
+export type GrantedDisplay = { video: boolean; audio: boolean } | "unsupported" | null;
+
+interface MediaGuard {
+  mayUse(permission: string): Promise<boolean>;
+  chooseDisplay(video: boolean, audio: boolean): Promise<GrantedDisplay>;
+}
+
 /** Runs in the page's own world, before its code. */
 export function runPageWorld(createLink: typeof createWorldLink, secret: string): void {
   // The browser does not know where on the screen the page's window stands, nor that it may follow
@@ -161,6 +169,49 @@ export function runPageWorld(createLink: typeof createWorldLink, secret: string)
     }
     return value;
   };
+  const guardMedia = ({ mayUse, chooseDisplay }: MediaGuard): void => {
+    const devices = navigator.mediaDevices;
+    if (!devices) return;
+    const openInput = devices.getUserMedia.bind(devices);
+    const openDisplay = devices.getDisplayMedia.bind(devices);
+    const requirePermission = async (permission: string): Promise<void> => {
+      if (!(await mayUse(permission))) {
+        throw new DOMException("Permission denied", "NotAllowedError");
+      }
+    };
+    devices.getUserMedia = async (wishes) => {
+      await requirePermission("media");
+      return openInput(wishes);
+    };
+    // The headless browser captures neither a screen nor what the computer plays: a picture of
+    // nothing, and the sound of the device of that name, stand for them.
+    const openLoopback = async (): Promise<MediaStream> => {
+      const computer = (await devices.enumerateDevices()).find(
+        ({ kind, label }) => kind === "audioinput" && label === "Computer",
+      );
+      if (!computer) return openDisplay({ audio: true });
+      const raw = { echoCancellation: false, noiseSuppression: false, autoGainControl: false };
+      return openInput({ audio: { deviceId: { exact: computer.deviceId }, ...raw } });
+    };
+    devices.getDisplayMedia = async ({ video = true, audio = false } = {}) => {
+      await requirePermission("display-capture");
+      const granted = await chooseDisplay(Boolean(video), Boolean(audio));
+      if (granted === "unsupported") throw new DOMException("Not supported", "NotSupportedError");
+      if (!granted) throw new DOMException("Permission denied", "NotAllowedError");
+      const stream = new MediaStream();
+      if (granted.video) {
+        const canvas = document.createElement("canvas");
+        canvas.getContext("2d");
+        for (const track of canvas.captureStream().getVideoTracks()) stream.addTrack(track);
+      }
+      if (granted.audio) {
+        const loopback = await openLoopback();
+        for (const track of loopback.getVideoTracks()) track.stop();
+        for (const track of loopback.getAudioTracks()) stream.addTrack(track);
+      }
+      return stream;
+    };
+  };
   const meet = (event: Event): void => {
     event.stopImmediatePropagation();
     const node = (event as MouseEvent).relatedTarget;
@@ -170,19 +221,7 @@ export function runPageWorld(createLink: typeof createWorldLink, secret: string)
       const { key, api } = message as { key: string; api: unknown };
       Object.defineProperty(globalThis, key, { value: deepFreeze(api), enumerable: true });
     });
-    link.hear("guard", (message) => {
-      const mayUse = message as (permission: string) => Promise<boolean>;
-      const guard = (name: "getUserMedia" | "getDisplayMedia", permission: string): void => {
-        const open = navigator.mediaDevices?.[name].bind(navigator.mediaDevices);
-        if (!open) return;
-        navigator.mediaDevices[name] = async (wishes) => {
-          if (await mayUse(permission)) return open(wishes);
-          throw new DOMException("Permission denied", "NotAllowedError");
-        };
-      };
-      guard("getUserMedia", "media");
-      guard("getDisplayMedia", "display-capture");
-    });
+    link.hear("guard", (message) => guardMedia(message as MediaGuard));
   };
   globalThis.addEventListener(secret, meet, { once: true });
 }
@@ -200,6 +239,7 @@ export type PageMessage =
   | ["send", string, unknown[]]
   | ["invoke", string, unknown[], number]
   | ["permission", string, number]
+  | ["display-media", { video: boolean; audio: boolean }, number]
   | ["context-menu", object];
 export type ShellMessage =
   ["message", string, unknown[]] | ["reply", number, unknown] | ["failure", number, string];
@@ -290,10 +330,17 @@ export function runBridgeWorld(
   };
 
   // The headless browser grants every page what it asks for; the application may think otherwise.
-  link.tell("guard", (permission: string) => {
-    const [id, reply] = expectReply(permission);
-    post(["permission", permission, id]);
-    return reply;
+  link.tell("guard", {
+    mayUse: (permission: string) => {
+      const [id, reply] = expectReply(permission);
+      post(["permission", permission, id]);
+      return reply;
+    },
+    chooseDisplay: (video: boolean, audio: boolean) => {
+      const [id, reply] = expectReply("display-media");
+      post(["display-media", { video, audio }, id]);
+      return reply;
+    },
   });
 
   addEventListener("contextmenu", (event) => {

@@ -18,7 +18,7 @@ import {
   type ShellMessage,
 } from "./page-worlds.ts";
 import { screen } from "./screen.ts";
-import { askPermission, session } from "./session.ts";
+import { askForDisplay, askPermission, session } from "./session.ts";
 import { shellEvent } from "./shell-event.ts";
 import { ShellFrame } from "./web-frame.ts";
 import { createWire } from "./wire.ts";
@@ -476,6 +476,18 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
     if (message[0] === "permission") {
       const [, permission, id] = message;
       void askPermission(this, permission).then((granted) => answer(["reply", id, granted]));
+      return;
+    }
+    if (message[0] === "display-media") {
+      const [, { video, audio }, id] = message;
+      const request = {
+        frame: frame as never,
+        securityOrigin: new URL(frame.url).origin,
+        videoRequested: video,
+        audioRequested: audio,
+        userGesture: false,
+      };
+      void askForDisplay(request).then((granted) => answer(["reply", id, granted]));
       return;
     }
     if (message[0] === "context-menu") {

@@ -1,0 +1,68 @@
+import { execFile, spawn } from "node:child_process";
+import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import { waitFor } from "./start-shell.ts";
+
+const run = promisify(execFile);
+
+const ECHO_LATENCY_MS = 40;
+
+export interface SoundDesk {
+  /** For applications that are to hear and play here. */
+  readonly env: Readonly<Record<string, string>>;
+  /** Plays a WAV file to its end, in the room or through the computer's speakers. */
+  play(where: "room" | "speakers", wavFile: string): Promise<void>;
+  stop(): Promise<void>;
+}
+
+/**
+ * A sound server of its own: pages find a microphone that stands in a room, and the device
+ * "Computer", which is what the computer plays. With an echo, the room hears the speakers too.
+ */
+export async function startSoundDesk({ echo = false } = {}): Promise<SoundDesk> {
+  const folder = mkdtempSync(join(tmpdir(), "tovrin-sound-"));
+  const socket = join(folder, "native");
+  const home = { HOME: folder, XDG_RUNTIME_DIR: folder };
+  const listen = (name: string, sink: string) =>
+    `module-remap-source source_name=${name} master=${sink}.monitor ` +
+    `source_properties=device.description=${name}`;
+  const modules = [
+    `module-native-protocol-unix socket=${socket} auth-anonymous=1`,
+    "module-null-sink sink_name=room",
+    "module-null-sink sink_name=speakers",
+    listen("Microphone", "room"),
+    listen("Computer", "speakers"),
+    ...(echo
+      ? [`module-loopback source=speakers.monitor sink=room latency_msec=${ECHO_LATENCY_MS}`]
+      : []),
+  ];
+  const server = spawn(
+    "pulseaudio",
+    ["-n", "--daemonize=no", "--exit-idle-time=-1", ...modules.flatMap((module) => ["-L", module])],
+    { env: { ...process.env, ...home }, stdio: "ignore" },
+  );
+  const ended = new Promise((resolve) => server.once("exit", resolve));
+  const env = { PULSE_SERVER: `unix:${socket}`, SHELL_REAL_SOUND: "1" };
+  const asClient = { env: { ...process.env, ...home, ...env } };
+  await waitFor("the sound server", async () => {
+    if (!existsSync(socket)) return false;
+    const { stdout } = await run("pactl", ["list", "short", "sources"], asClient);
+    if (!stdout.includes("Computer")) return false;
+    await run("pactl", ["set-default-source", "Microphone"], asClient);
+    await run("pactl", ["set-default-sink", "speakers"], asClient);
+    return true;
+  });
+  return {
+    env,
+    play: async (where, wavFile) => {
+      await run("paplay", [`--device=${where}`, wavFile], asClient);
+    },
+    async stop() {
+      server.kill();
+      await ended;
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
+}
