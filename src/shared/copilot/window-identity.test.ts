@@ -40,10 +40,9 @@ it("compares names without their decoration", () => {
   expect(sourceMentionsProcess({ name: "Budget" }, "")).toBe(false);
   expect(titlesLooselyMatch("report draft", "report draft 2 writer")).toBe(true);
   expect(titlesLooselyMatch("report", "report draft")).toBe(false);
-  // Two titles in another script are both empty here, and no more alike for it.
-  expect(titlesLooselyMatch(normalizeSourceText("Отчёт"), normalizeSourceText("Письмо"))).toBe(
-    false,
-  );
+  // Another window's picture would go to the cloud if only Latin letters counted.
+  expect(normalizeSourceText("Отчёт – 2026")).toBe("отчёт 2026");
+  expect(titlesLooselyMatch(normalizeSourceText("***"), normalizeSourceText("---"))).toBe(false);
 });
 
 it("knows our own windows, and no others", () => {

@@ -30,12 +30,12 @@ export function windowHandleFromSourceId(sourceId: string): string {
   return kind?.toLowerCase() === "window" ? canonicalWindowHandle(handle) : "";
 }
 
-/** Empty for a text without any Latin letter or figure, so an empty result says nothing. */
+/** Words only, in whatever script they are; empty for a text that has none. */
 export function normalizeSourceText(text: string | null | undefined): string {
   return trimmed(text)
     .toLowerCase()
     .replace(/\.exe\b/g, "")
-    .replace(/[^a-z0-9]+/g, " ")
+    .replace(/[^\p{L}\p{N}]+/gu, " ")
     .trim();
 }
 

@@ -1,0 +1,80 @@
+import type { SelectedTextSeed } from "../../../src/shared/copilot/panel-messages.ts";
+import { buildStableWindowIdentity } from "../../../src/shared/copilot/window-identity.ts";
+import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
+import type { SelectedTextCapture } from "../../../src/shared/native/selected-text-capture.ts";
+import { trimmed } from "../../../src/shared/trimmed.ts";
+import type { TabFields } from "../tabs/copilot-panel-tab.ts";
+
+// Selected text belongs to the window it was selected in. What the user took off stays off, until
+// another text is selected there or another window comes to the front.
+
+type TextFields = Pick<
+  TabFields,
+  "windowInfo" | "selectedTextContext" | "suppressedSelectedTextContext"
+>;
+type AnyCapture = SelectedTextCapture | SelectedTextSeed;
+
+const NO_TEXT = { selectedTextContext: null, suppressedSelectedTextContext: null };
+
+/** Null for a capture that names no text or not where it came from. */
+export function normalizePanelSelectedTextSeed(
+  capture: AnyCapture | null | undefined,
+): SelectedTextSeed | null {
+  if (capture?.status !== "ok" || ("available" in capture && capture.available === false)) {
+    return null;
+  }
+  const { text, windowInfo, capturedAtMs, method, truncated } = capture;
+  const sourceIdentity = trimmed(capture.sourceIdentity);
+  if (!trimmed(text) || !sourceIdentity || !windowInfo || !(capturedAtMs > 0)) return null;
+  return {
+    text,
+    status: "ok",
+    method: trimmed(method) || "unknown",
+    sourceIdentity,
+    windowInfo,
+    truncated: truncated === true,
+    capturedAtMs: Math.round(capturedAtMs),
+  };
+}
+
+export function mergeSelectedTextCapture(
+  tab: TextFields,
+  capture: AnyCapture | null | undefined,
+): Partial<TextFields> {
+  if (!capture) return {};
+  const { selectedTextContext: selected, suppressedSelectedTextContext: suppressed } = tab;
+  const { status, windowInfo } = capture;
+  const newWindow = windowInfo ? { windowInfo } : {};
+  if (status === "source_changed" || status === "empty") return { ...newWindow, ...NO_TEXT };
+  if (status === "unsupported" || status === "error") {
+    const identity = trimmed(capture.sourceIdentity);
+    const isKnown = [selected, suppressed].some((text) => text?.sourceIdentity === identity);
+    return isKnown ? newWindow : { ...newWindow, ...NO_TEXT };
+  }
+  const seed = normalizePanelSelectedTextSeed(capture);
+  if (!seed) return {};
+  if (selected && selected.capturedAtMs > seed.capturedAtMs) {
+    return { windowInfo: selected.windowInfo };
+  }
+  // Read again every second or so: the same text must not count as a change.
+  if (isSameText(suppressed, seed)) return { windowInfo: seed.windowInfo };
+  return {
+    windowInfo: seed.windowInfo,
+    selectedTextContext: isSameText(selected, seed) ? selected : seed,
+    suppressedSelectedTextContext: null,
+  };
+}
+
+const isSameText = (one: SelectedTextSeed | null, other: SelectedTextSeed): boolean =>
+  one?.sourceIdentity === other.sourceIdentity && one.text === other.text;
+
+export function clearSelectedTextOnWindowChange(
+  tab: TextFields,
+  windowInfo: ActiveWindowInfo,
+): Partial<TextFields> {
+  const identity = buildStableWindowIdentity(windowInfo);
+  const isFromElsewhere = [tab.selectedTextContext, tab.suppressedSelectedTextContext].some(
+    (text) => text && identity && text.sourceIdentity !== identity,
+  );
+  return isFromElsewhere ? { windowInfo, ...NO_TEXT } : { windowInfo };
+}
