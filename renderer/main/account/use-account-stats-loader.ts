@@ -1,0 +1,78 @@
+import { useEffect, useReducer, useRef, useState, useSyncExternalStore } from "react";
+import type { AccountUsageStats } from "../../../src/shared/cloud/account.ts";
+import { getUserFacingError } from "../../../src/shared/errors/user-facing-error.ts";
+import {
+  subscribeHistoryRequestsUpdated,
+  subscribeMeetingHistoryUpdated,
+} from "../../../src/shared/history/history-notices.ts";
+import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+
+export interface AccountStatsLoadState {
+  status: "idle" | "loading" | "loaded" | "error";
+  stats: AccountUsageStats | null;
+  message: string;
+  /** After a failure: what the user can copy for support. */
+  diagnosticText?: string;
+}
+
+async function loadAccountStats(): Promise<AccountStatsLoadState> {
+  try {
+    const answer = await bridge().accountStatsGet();
+    if (!answer.success) throw new Error(answer.error || "Stats request failed");
+    return { status: "loaded", stats: answer.stats, message: "" };
+  } catch (error) {
+    const { message, diagnosticText } = getUserFacingError(error, { operation: "activity stats" });
+    return { status: "error", stats: null, message, diagnosticText };
+  }
+}
+
+function subscribeVisibility(listener: () => void): () => void {
+  document.addEventListener("visibilitychange", listener);
+  return () => document.removeEventListener("visibilitychange", listener);
+}
+
+const isPageVisible = () => document.visibilityState === "visible";
+
+/**
+ * The usage statistics, counted anew after each saved request. Counting reads the whole history, so
+ * it waits until somebody can see the result.
+ */
+export function useAccountStatsLoader(enabled: boolean) {
+  const [loadState, setLoadState] = useState<AccountStatsLoadState>({
+    status: "idle",
+    stats: null,
+    message: "",
+  });
+  const [requestVersion, bumpVersion] = useReducer((version: number) => version + 1, 0);
+  const loadedVersion = useRef(-1);
+  const isVisible = useSyncExternalStore(subscribeVisibility, isPageVisible);
+  const isWanted = enabled && isVisible;
+
+  useEffect(() => {
+    if (!enabled) return;
+    const stops = [
+      subscribeHistoryRequestsUpdated(bumpVersion),
+      subscribeMeetingHistoryUpdated(bumpVersion),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, [enabled]);
+
+  useEffect(() => {
+    if (!isWanted || loadedVersion.current === requestVersion) return;
+    let isCurrent = true;
+    // The figures before stay on screen meanwhile.
+    setLoadState(({ stats }) => ({ status: "loading", stats, message: "" }));
+    loadAccountStats().then((loaded) => {
+      if (!isCurrent) return;
+      if (loaded.status === "loaded") loadedVersion.current = requestVersion;
+      setLoadState(loaded);
+    });
+    return () => {
+      isCurrent = false;
+    };
+  }, [isWanted, requestVersion]);
+
+  return { loadState, retry: bumpVersion };
+}

@@ -1,0 +1,126 @@
+import { keepPreviousData, useQuery } from "@tanstack/react-query";
+import type {
+  HistoryDeleteResult,
+  HistoryEntryDetail,
+  HistoryListItem,
+  HistoryPage,
+  MeetingDetail,
+  MeetingListItem,
+} from "../../../src/shared/history/history-records.ts";
+import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+import { queryClient } from "../state/query-client.ts";
+
+interface QueryOptions {
+  enabled?: boolean;
+}
+
+// "request" is no prefix of "requests": pages and entries go stale apart.
+export const HISTORY_KEYS = {
+  requestPages: ["history", "requests"],
+  requestPage: (pageSize: number, page: number) => ["history", "requests", pageSize, page],
+  requestEntries: ["history", "request"],
+  requestEntry: (id: number) => ["history", "request", id],
+  meetingPages: ["history", "meetings"],
+  meetingPage: (pageSize: number, page: number) => ["history", "meetings", pageSize, page],
+  meetingEntries: ["history", "meeting"],
+  meetingEntry: (id: number) => ["history", "meeting", id],
+} as const;
+
+function refuse({ error }: { error?: string }): void {
+  if (error) throw new Error(error);
+}
+
+function readPage<Item>(answer: HistoryPage<Item> & { error?: string }): HistoryPage<Item> {
+  refuse(answer);
+  return { items: answer.items, total: answer.total || answer.items.length };
+}
+
+export async function fetchRequestHistoryPage(
+  pageSize: number,
+  page: number,
+): Promise<HistoryPage<HistoryListItem>> {
+  return readPage(await bridge().listHistory({ limit: pageSize, offset: page * pageSize }));
+}
+
+export async function fetchMeetingHistoryPage(
+  pageSize: number,
+  page: number,
+): Promise<HistoryPage<MeetingListItem>> {
+  return readPage(await bridge().listMeetings({ limit: pageSize, offset: page * pageSize }));
+}
+
+export async function fetchRequestHistoryEntry(id: number): Promise<HistoryEntryDetail | null> {
+  const answer = await bridge().getHistoryEntry(id);
+  refuse(answer);
+  return answer.item;
+}
+
+export async function fetchMeetingHistoryEntry(id: number): Promise<MeetingDetail | null> {
+  const answer = await bridge().getMeetingEntry(id);
+  refuse(answer);
+  return answer.item;
+}
+
+/** The page before stays on screen while another one loads. */
+export function useRequestHistoryPage(
+  pageSize: number,
+  page: number,
+  { enabled = true }: QueryOptions = {},
+) {
+  return useQuery({
+    queryKey: HISTORY_KEYS.requestPage(pageSize, page),
+    queryFn: () => fetchRequestHistoryPage(pageSize, page),
+    placeholderData: keepPreviousData,
+    enabled,
+  });
+}
+
+export function useMeetingHistoryPage(
+  pageSize: number,
+  page: number,
+  { enabled = true }: QueryOptions = {},
+) {
+  return useQuery({
+    queryKey: HISTORY_KEYS.meetingPage(pageSize, page),
+    queryFn: () => fetchMeetingHistoryPage(pageSize, page),
+    placeholderData: keepPreviousData,
+    enabled,
+  });
+}
+
+/** An entry brings its recording along, up to 32 MB: it is forgotten as soon as nobody shows it. */
+const ENTRY_LIFE_MS = 0;
+
+export function useRequestHistoryEntry(id: number | null, { enabled = true }: QueryOptions = {}) {
+  const entryId = id ?? 0;
+  return useQuery({
+    queryKey: HISTORY_KEYS.requestEntry(entryId),
+    queryFn: () => fetchRequestHistoryEntry(entryId),
+    gcTime: ENTRY_LIFE_MS,
+    enabled: enabled && entryId > 0,
+  });
+}
+
+export function useMeetingHistoryEntry(id: number | null, { enabled = true }: QueryOptions = {}) {
+  const entryId = id ?? 0;
+  return useQuery({
+    queryKey: HISTORY_KEYS.meetingEntry(entryId),
+    queryFn: () => fetchMeetingHistoryEntry(entryId),
+    gcTime: ENTRY_LIFE_MS,
+    enabled: enabled && entryId > 0,
+  });
+}
+
+/** Everything that shows stored requests reads them anew. */
+export async function invalidateRequestHistoryQueries(): Promise<void> {
+  await Promise.all([
+    queryClient.invalidateQueries({ queryKey: HISTORY_KEYS.requestPages }),
+    queryClient.invalidateQueries({ queryKey: HISTORY_KEYS.requestEntries }),
+  ]);
+}
+
+export async function deleteHistoryEntryOrThrow(id: number): Promise<HistoryDeleteResult> {
+  const answer = await bridge().deleteHistoryEntry(id);
+  if (answer.success && answer.deleted > 0) return answer;
+  throw new Error((!answer.success && answer.error) || "Failed to delete history entry.");
+}

@@ -1,0 +1,11 @@
+import { callEngineCommand } from "../../../src/shared/engine/engine-client.ts";
+import type { HistoryEntryDetail } from "../../../src/shared/history/history-records.ts";
+import {
+  applyHistoryRetryResult,
+  type HistoryRetryApplied,
+} from "../../../src/shared/history/history-retry-result.ts";
+
+/** Has the engine hear the stored recording again, and writes what it understood. */
+export async function runHistoryRetry(item: HistoryEntryDetail): Promise<HistoryRetryApplied> {
+  return applyHistoryRetryResult(item, await callEngineCommand("processHistoryRetry", { item }));
+}

@@ -1,0 +1,23 @@
+import { mainViewStore } from "../state/main-view-store.ts";
+import { useHistorySignalsStore } from "./history-signals-store.ts";
+import { useHistoryUiStore } from "./history-ui-store.ts";
+
+const isSelected = (id: number | null) => id !== null && id > 0;
+
+function handleHistoryRefresh(): void {
+  const { activeHistoryTab } = mainViewStore.getState();
+  const { selectedMeetingId, selectedRequestId } = useHistoryUiStore.getState();
+  const selectedId = activeHistoryTab === "meetings" ? selectedMeetingId : selectedRequestId;
+  const { requestHistoryRefresh } = useHistorySignalsStore.getState();
+  requestHistoryRefresh(activeHistoryTab, !isSelected(selectedId));
+}
+
+function handleHistoryClear(): void {
+  const { activeHistoryTab } = mainViewStore.getState();
+  useHistorySignalsStore.getState().requestHistoryClear(activeHistoryTab);
+}
+
+/** The signals that drive the panels, and what the toolbar's two buttons do with them. */
+export function useHistoryToolbarActions() {
+  return { ...useHistorySignalsStore(), handleHistoryRefresh, handleHistoryClear };
+}

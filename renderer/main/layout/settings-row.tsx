@@ -1,0 +1,33 @@
+import type { ReactNode } from "react";
+import { classNames } from "../../ui/class-names.ts";
+import { RowDescription, RowTitle } from "./texts.tsx";
+
+export interface SettingsRowProps {
+  title?: ReactNode;
+  description?: ReactNode;
+  control?: ReactNode;
+  children?: ReactNode;
+  className?: string;
+}
+
+/** What it is on the left, its control on the right; on narrow windows one below the other. */
+export function SettingsRow({
+  title,
+  description,
+  control,
+  children,
+  className,
+}: SettingsRowProps) {
+  return (
+    <div className={classNames("grid gap-3", className)}>
+      <div className="flex flex-col gap-3 md:flex-row md:items-center md:justify-between md:gap-6">
+        <div className="grid min-w-0 gap-0.5">
+          {title && <RowTitle>{title}</RowTitle>}
+          {description && <RowDescription>{description}</RowDescription>}
+        </div>
+        {control && <div className="flex shrink-0 items-center md:justify-end">{control}</div>}
+      </div>
+      {children}
+    </div>
+  );
+}

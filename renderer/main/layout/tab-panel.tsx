@@ -1,0 +1,15 @@
+import type { ComponentProps } from "react";
+import { classNames } from "../../ui/class-names.ts";
+
+export type TabPanelProps = ComponentProps<"section"> & { active: boolean };
+
+/** Fills what is left of the window's height; while another tab shows, it is hidden and keeps its state. */
+export function TabPanel({ active, className, ...settings }: TabPanelProps) {
+  return (
+    <section
+      hidden={!active}
+      className={classNames("min-h-0 flex-1 flex-col", active && "flex", className)}
+      {...settings}
+    />
+  );
+}

@@ -1,0 +1,100 @@
+import { X } from "lucide-react";
+import { type KeyboardEvent, useRef, useState } from "react";
+import { classNames } from "../../ui/class-names.ts";
+import { FOCUS_RING } from "../../ui/focus-ring.ts";
+import { UNCORRECTED_TEXT } from "../../ui/input.tsx";
+import { HintText } from "./texts.tsx";
+
+export interface TagInputProps {
+  id: string;
+  /** The words, separated by commas. */
+  value: string;
+  onChange: (value: string) => void;
+  affordanceText?: string;
+  helperText?: string;
+  className?: string;
+}
+
+const splitWords = (value: string) =>
+  value
+    .split(",")
+    .map((word) => word.trim())
+    .filter(Boolean);
+
+/** A list of words as chips, with room to type the next one. */
+export function TagInput({
+  id,
+  value,
+  onChange,
+  affordanceText = "+ Add word",
+  helperText,
+  className,
+}: TagInputProps) {
+  const [typed, setTyped] = useState("");
+  const input = useRef<HTMLInputElement>(null);
+  const words = splitWords(value);
+  const change = (next: string[]) => onChange(next.join(", "));
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    // An Enter that ends a composition chooses characters; the word is not finished with it.
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === "Backspace" && !typed && words.length > 0) change(words.slice(0, -1));
+    if (event.key !== "Enter" && event.key !== ",") return;
+    event.preventDefault();
+    const word = typed.trim();
+    const isKnown = words.some((known) => known.toLowerCase() === word.toLowerCase());
+    if (!word || isKnown) return;
+    change([...words, word]);
+    setTyped("");
+  };
+
+  return (
+    <div className={classNames("grid gap-1.5", className)}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: only widens the field that it holds */}
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the keyboard reaches the field itself */}
+      <div
+        className="flex min-h-9 cursor-text flex-wrap items-center gap-1.5 rounded-md border border-input bg-card p-1.5 text-sm focus-within:border-ring focus-within:ring-1 focus-within:ring-ring"
+        onClick={(event) => {
+          if (event.target !== input.current) requestAnimationFrame(() => input.current?.focus());
+        }}
+      >
+        {words.map((word, index) => (
+          <span
+            // biome-ignore lint/suspicious/noArrayIndexKey: a word can stand there twice
+            key={index}
+            className="inline-flex h-6 max-w-[220px] items-center gap-0.5 rounded bg-secondary pr-0.5 pl-2 text-secondary-foreground"
+          >
+            <span className="truncate">{word}</span>
+            <button
+              type="button"
+              aria-label={`Remove ${word}`}
+              title={`Remove ${word}`}
+              className={classNames(
+                "grid size-5 shrink-0 place-content-center rounded text-muted-foreground hover:text-foreground",
+                FOCUS_RING,
+              )}
+              onClick={(event) => {
+                event.stopPropagation();
+                change(words.toSpliced(index, 1));
+                input.current?.focus();
+              }}
+            >
+              <X className="size-3" />
+            </button>
+          </span>
+        ))}
+        <input
+          {...UNCORRECTED_TEXT}
+          ref={input}
+          id={id}
+          value={typed}
+          placeholder={affordanceText}
+          className="h-6 min-w-24 flex-1 bg-transparent px-1.5 outline-none placeholder:text-muted-foreground"
+          onChange={(event) => setTyped(event.target.value)}
+          onKeyDown={onKeyDown}
+        />
+      </div>
+      {helperText && <HintText>{helperText}</HintText>}
+    </div>
+  );
+}

@@ -1,0 +1,71 @@
+import { create } from "zustand";
+import { subscribeEngineState } from "../../../src/shared/engine/engine-client.ts";
+import type { DictationUiSnapshot, EngineState } from "../../../src/shared/engine/engine-state.ts";
+import { updateRuntimeField } from "./runtime-state.ts";
+
+interface DictationSnapshotStore {
+  dictationSnapshot: DictationUiSnapshot;
+  traceSnapshot: EngineState["trace"];
+  voiceSessionSnapshot: EngineState["voiceSession"];
+}
+
+/** What shows until the engine speaks, and again after it is gone. */
+export const IDLE_DICTATION: DictationUiSnapshot = {
+  statusText: "Idle",
+  statusState: "idle",
+  errorMessage: "",
+  lastText: "-",
+  lastRequestId: null,
+  micDataState: "idle",
+  micDisabled: false,
+  micAriaBusy: "false",
+  micAriaLabel: "Start transcription",
+  micTitle: "Start transcription",
+  copyDisabled: true,
+  copyButtonCopied: false,
+  copyTitle: "Copy latest output",
+};
+
+const NOTHING_KNOWN: DictationSnapshotStore = {
+  dictationSnapshot: IDLE_DICTATION,
+  traceSnapshot: {
+    metaText: "",
+    message: "",
+    legend: "",
+    milestones: [],
+    ticks: [],
+    totalDurationMs: 0,
+  },
+  voiceSessionSnapshot: { active: null, terminal: null },
+};
+
+const NOTHING_RECORDED: EngineState["recording"] = {
+  isRecording: false,
+  isProcessing: false,
+  currentMode: "transcription",
+  overlayImproveWritingEnabled: false,
+};
+
+export const useDictationSnapshotStore = create<DictationSnapshotStore>(() => NOTHING_KNOWN);
+
+const { setState } = useDictationSnapshotStore;
+
+function applyRecordingFlags(recording: EngineState["recording"]): void {
+  updateRuntimeField("isRecording", recording.isRecording);
+  updateRuntimeField("isProcessing", recording.isProcessing);
+  updateRuntimeField("currentMode", recording.currentMode);
+  updateRuntimeField("overlayImproveWritingEnabled", recording.overlayImproveWritingEnabled);
+}
+
+export function bindDictationSnapshotStoreToEngineState(): () => void {
+  return subscribeEngineState(({ reset, dictation, trace, voiceSession, recording }) => {
+    if (reset) {
+      setState(NOTHING_KNOWN);
+      applyRecordingFlags(NOTHING_RECORDED);
+    }
+    if (dictation) setState({ dictationSnapshot: dictation });
+    if (trace) setState({ traceSnapshot: trace });
+    if (voiceSession) setState({ voiceSessionSnapshot: voiceSession });
+    if (recording) applyRecordingFlags(recording);
+  });
+}

@@ -1,0 +1,27 @@
+import { toast } from "sonner";
+import {
+  getUserFacingError,
+  type UserFacingError,
+} from "../../src/shared/errors/user-facing-error.ts";
+import { bridge } from "../../src/shared/ipc/page-bridge.ts";
+
+/** Tells a failure over whatever is shown, and stays until it is dismissed. */
+export function showUserFacingErrorToast(
+  error: unknown,
+  operation: string,
+  requestId = "",
+): UserFacingError {
+  const failure = getUserFacingError(error, { operation, requestId });
+  toast.error(failure.title, {
+    description: failure.message,
+    duration: Number.POSITIVE_INFINITY,
+    action: {
+      label: "Copy details",
+      onClick: () =>
+        bridge()
+          .writeClipboard(failure.diagnosticText)
+          .catch(() => {}),
+    },
+  });
+  return failure;
+}
