@@ -2,6 +2,7 @@ import { resolve } from "node:path";
 import { pathToFileURL } from "node:url";
 import "./answer-electron.ts";
 import { app } from "./app.ts";
+import { poseBefore } from "./platform.ts";
 import { serveTests } from "./test-hooks.ts";
 
 const [node = process.execPath, , folder, ...rest] = process.argv;
@@ -23,6 +24,7 @@ for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
 }
 serveTests();
 
+poseBefore(pathToFileURL(appFolder).href);
 const entry = app.adopt(appFolder);
 await import(pathToFileURL(entry).href);
 app.launch();

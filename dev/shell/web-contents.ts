@@ -17,6 +17,7 @@ import {
   runPageWorld,
   type ShellMessage,
 } from "./page-worlds.ts";
+import { platform } from "./platform.ts";
 import { screen } from "./screen.ts";
 import { askForDisplay, askPermission, session } from "./session.ts";
 import { shellEvent } from "./shell-event.ts";
@@ -236,7 +237,7 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
       this.emit("preload-error", shellEvent({}), preload, error);
       return;
     }
-    const { platform, arch, versions } = process;
+    const { arch, versions } = process;
     const settings: BridgeSettings = {
       secret: `shell-${randomUUID()}`,
       announce: ANNOUNCE,

@@ -22,8 +22,9 @@ function newestChange(path: string): number {
   return Math.max(status.mtimeMs, ...children.map((name) => newestChange(join(path, name))));
 }
 
-/** Builds the application unless what stands in out/app is newer than all its sources. */
+/** Builds the application and its helper programs, unless they are newer than all their sources. */
 export function buildApp(): string {
+  execFileSync(join(ROOT, "native/build"), { stdio: "inherit" });
   const builtAt = Math.min(...BUNDLES.map(changedAt));
   if (builtAt <= Math.max(...SOURCES.map(newestChange))) {
     const bundler = join(ROOT, "node_modules/electron-vite/bin/electron-vite.js");

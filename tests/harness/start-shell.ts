@@ -25,6 +25,8 @@ export interface ShellOptions {
   home?: string;
   /** A WAV file that the pages hear. */
   microphone?: string;
+  /** What the application takes this machine for. */
+  platform?: "win32";
 }
 
 export interface ShellRun {
@@ -93,6 +95,7 @@ export function startShell(appFolder: string, options: ShellOptions = {}): Shell
         XDG_CONFIG_HOME: "",
         TMPDIR: temporary,
         SHELL_TEST_RUN: runMark.split("=")[1],
+        ...(options.platform ? { SHELL_PLATFORM: options.platform } : {}),
         ...(options.microphone ? { SHELL_MICROPHONE: options.microphone } : {}),
         ...options.env,
       },

@@ -1,0 +1,82 @@
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import {
+  type HelperRecord,
+  PersistentJsonHelper,
+} from "../src/main/native/persistent-json-helper.ts";
+import { type DictationRun, startDictation } from "./harness/dictation.ts";
+import { startSoundDesk } from "./harness/sound-desk.ts";
+import { waitFor } from "./harness/start-shell.ts";
+
+const PROGRAMS = join(import.meta.dirname, "../native/target/release");
+
+let run: DictationRun;
+const helpers = new Map<string, PersistentJsonHelper>();
+
+/** Asks a helper program as the application does, which starts one process for each command. */
+function ask(program: string, command: string, payload: HelperRecord = {}): Promise<HelperRecord> {
+  const key = `${program} ${command}`;
+  const binaryPath = join(PROGRAMS, `${program}.exe`);
+  const helper = helpers.get(key) ?? new PersistentJsonHelper({ name: program, binaryPath });
+  helpers.set(key, helper);
+  return helper.request(command, payload);
+}
+
+beforeAll(async () => {
+  run = await startDictation({ platform: "win32" });
+  vi.stubEnv("DISPLAY", run.desktop.env.DISPLAY);
+});
+afterAll(async () => {
+  for (const helper of helpers.values()) helper.stop();
+  await run.stop();
+});
+
+test("a dictation is pasted, and the window in front is known", async () => {
+  expect(await run.tovrin.inPage("engine", "api.platform")).toBe("win32");
+  expect(await run.tovrin.inPage("engine", "api.getActiveWindowInfo()")).toMatchObject({
+    title: "Letter to Robin",
+    processName: "chromium",
+    pid: expect.any(Number),
+    bounds: { x: 100, y: 50, width: 1000, height: 600 },
+  });
+  await run.hold(3500);
+  expect((await run.waitForText()).text).toContain("meeting starts");
+});
+
+test("selected words are read, copied and kept when text is put behind them", async () => {
+  const { text } = await run.desktop.readText();
+  await run.desktop.keyDown("ctrl", "a");
+  await run.desktop.keyUp("a", "ctrl");
+  const selection = await waitFor("the selection", async () => {
+    const reply = await ask("context-reader", "selected_text");
+    return reply.status === "ok" && String(reply.textBase64);
+  });
+  expect(Buffer.from(selection, "base64").toString()).toBe(text);
+  expect(await ask("text-writer", "copy_selection")).toMatchObject({
+    changed: true,
+    containsText: true,
+  });
+
+  const { hwnd } = await ask("context-reader", "active_window");
+  expect(await ask("text-writer", "activate_window", { hwnd })).toMatchObject({ success: true });
+  expect(await ask("text-writer", "activate_window", { hwnd: "1" })).toMatchObject({
+    success: false,
+  });
+  expect(await ask("text-writer", "paste_insert", { expectedHwnd: "1" })).toMatchObject({
+    sent: false,
+  });
+  expect(await ask("text-writer", "paste_insert", { expectedHwnd: hwnd })).toMatchObject({
+    sent: true,
+  });
+  await waitFor("the text behind the selected one", async () => {
+    return (await run.desktop.readText()).text === text + text;
+  });
+});
+
+test("the volume is read and set", async () => {
+  const desk = await startSoundDesk();
+  vi.stubEnv("PULSE_SERVER", desk.env.PULSE_SERVER);
+  await ask("system-audio", "set_volume", { volume: 0.3 });
+  expect(await ask("system-audio", "get_volume")).toMatchObject({ muted: false, volume: 0.3 });
+  await desk.stop();
+});
