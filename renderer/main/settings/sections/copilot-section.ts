@@ -1,0 +1,17 @@
+import { bridge } from "../../../../src/shared/ipc/page-bridge.ts";
+import type { AppSection } from "../../../../src/shared/settings/app-config.ts";
+import { useCopilotRunTogglesStore } from "../../state/copilot-run-toggles-store.ts";
+import type { SettingsSection } from "../settings-section.ts";
+
+export const copilotSection: SettingsSection<AppSection["copilot"]> = {
+  project: ({ app: { copilot } }) => ({
+    includeScreenshot: copilot.includeScreenshot,
+    openChatByDefaultOnHotkey: copilot.openChatByDefaultOnHotkey,
+  }),
+  normalize: (draft) => draft,
+  save: (draft) => bridge().saveConfig({ app: { copilot: draft } }),
+  onShown: ({ includeScreenshot }) =>
+    useCopilotRunTogglesStore
+      .getState()
+      .setDefaults({ defaultIncludeScreenshot: includeScreenshot }),
+};

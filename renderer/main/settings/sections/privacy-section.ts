@@ -1,0 +1,13 @@
+import { bridge } from "../../../../src/shared/ipc/page-bridge.ts";
+import type { AppSection } from "../../../../src/shared/settings/app-config.ts";
+import type { SettingsSection } from "../settings-section.ts";
+
+export const privacySection: SettingsSection<AppSection["privacy"]> = {
+  project: ({ app: { privacy } }) => ({
+    historyRetentionDays: privacy.historyRetentionDays,
+    persistAudio: privacy.persistAudio,
+    persistScreenshots: privacy.persistScreenshots,
+  }),
+  normalize: (draft) => draft,
+  save: (draft) => bridge().saveConfig({ app: { privacy: draft } }),
+};

@@ -1,0 +1,57 @@
+import { bridge } from "../../../../src/shared/ipc/page-bridge.ts";
+import {
+  normalizeWhisperLanguageHints,
+  sanitizeWhisperLanguage,
+} from "../../../../src/shared/settings/languages.ts";
+import { LOCAL_DICTATION_MODEL_IDS } from "../../../../src/shared/settings/local-model-ids.ts";
+import { getRuntimeAuthState } from "../../state/runtime-state.ts";
+import type { SettingsSection } from "../settings-section.ts";
+import type { TranscriptionSettingsDraft } from "../settings-ui-store.ts";
+
+const ENGLISH_ONLY_MESSAGE =
+  "Tovrin ASR English supports fixed English only. Choose a multilingual dictation model for automatic or other languages.";
+
+/** Whoever may not use the cloud dictates on this computer. */
+function allowedMode(mode: TranscriptionSettingsDraft["mode"]) {
+  return getRuntimeAuthState().entitlements.cloudAccess ? mode : "local";
+}
+
+async function checkLocalSetup(draft: TranscriptionSettingsDraft): Promise<void> {
+  const isEnglish =
+    draft.transcriptionLanguage === "en" && !draft.transcriptionLanguageHints.length;
+  if (draft.localModel === LOCAL_DICTATION_MODEL_IDS.english && !isEnglish) {
+    throw new Error(ENGLISH_ONLY_MESSAGE);
+  }
+  const status = await bridge().getLocalTranscriptionModelStatus(draft.localModel);
+  if (!status.downloaded) {
+    throw new Error("Selected local dictation model is not downloaded. Download it first.");
+  }
+}
+
+export const transcriptionSection: SettingsSection<TranscriptionSettingsDraft> = {
+  project: ({ routing, modes, localTranscription, localCleanup, app: { overlay } }) => ({
+    mode: allowedMode(routing.transcription.mode),
+    transcriptionLanguage: modes.transcription.transcription.language,
+    transcriptionLanguageHints: modes.transcription.transcription.languageHints,
+    localModel: localTranscription.model,
+    offlineCleanupModel: localCleanup.model,
+    improveWritingStartMode: modes.transcription.improveWriting.startMode,
+    liveTranscriptPreviewMode: overlay.liveTranscriptPreviewMode,
+    liveTranscriptPreviewWidth: overlay.liveTranscriptPreviewWidth,
+  }),
+  normalize: (draft) => ({
+    ...draft,
+    mode: allowedMode(draft.mode),
+    transcriptionLanguage: sanitizeWhisperLanguage(draft.transcriptionLanguage),
+    transcriptionLanguageHints: normalizeWhisperLanguageHints(draft.transcriptionLanguageHints),
+  }),
+  async save(draft) {
+    if (draft.mode === "local") await checkLocalSetup(draft);
+    const { localModel, offlineCleanupModel, ...form } = draft;
+    return bridge().saveAudioTranscriptionSettings({
+      ...form,
+      localTranscription: { model: localModel },
+      localCleanup: { model: offlineCleanupModel },
+    });
+  },
+};
