@@ -1,10 +1,10 @@
 import type { PowerEventPayload } from "../../../src/shared/engine/voice-types.ts";
+import { shouldRunWakeRecoveryWork } from "../../../src/shared/engine/wake-recovery.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { abortMeetingAfterSuspend, getMeetingUiSnapshot } from "../absent-features.ts";
 import { teardownQuickRecordingMicrophone } from "../audio/microphone.ts";
 import { setStatus } from "../state/dictation-panel.ts";
 import { cancelQuickRecording, startWakePrewarm } from "./runtime-actions.ts";
-import { shouldRunWakeRecoveryWork } from "./wake-recovery.ts";
 
 /** A suspend was seen, and no wake work has run since. */
 let sawSuspend = false;
