@@ -1,0 +1,43 @@
+import type { AnswerTurn, ConversationTurn } from "../tabs/copilot-panel-tab.ts";
+
+type Turns = readonly ConversationTurn[];
+
+const isAnswer = (turn: ConversationTurn | undefined): turn is AnswerTurn =>
+  turn?.role === "assistant" && turn.errorMessage === null;
+
+/** An answer grows by its pieces. One that failed stays as it is, and the next begins behind it. */
+export function appendAnswerDelta(turns: Turns, text: string): ConversationTurn[] {
+  if (!text) return [...turns];
+  const last = turns.at(-1);
+  if (isAnswer(last)) return turns.with(-1, { ...last, content: last.content + text });
+  const answer = { role: "assistant", outputType: "display", errorMessage: null } as const;
+  return [...turns, { ...answer, content: text }];
+}
+
+/** What has streamed in gives way to the complete answer. */
+export function applyFinalAnswer(turns: Turns, answer: AnswerTurn): ConversationTurn[] {
+  return isAnswer(turns.at(-1)) ? turns.with(-1, answer) : [...turns, answer];
+}
+
+export function latestAnswerLength(turns: Turns): number {
+  return turns.findLast(isAnswer)?.content.length ?? 0;
+}
+
+export const turnKey = (role: ConversationTurn["role"], index: number): string =>
+  `${role}-${index}`;
+
+/** The last answer that didn't fail, and its question; without one the indexes are -1. */
+export function findLatestAnsweredTurn(turns: Turns) {
+  const assistantIndex = turns.findLastIndex(isAnswer);
+  const questionIndex = turns
+    .slice(0, Math.max(0, assistantIndex))
+    .findLastIndex(({ role }) => role === "user");
+  const question = turns[questionIndex];
+  return {
+    assistantIndex,
+    assistantKey: assistantIndex < 0 ? "" : turnKey("assistant", assistantIndex),
+    questionIndex,
+    questionKey: questionIndex < 0 ? "" : turnKey("user", questionIndex),
+    questionText: question?.role === "user" ? question.text : "",
+  };
+}

@@ -1,0 +1,203 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type {
+  CopilotChatSubmitRequest,
+  PanelInitPayload,
+  PanelLlmDelta,
+  PanelLlmResult,
+} from "../../../src/shared/copilot/panel-messages.ts";
+import type { OperationResult } from "../../../src/shared/ipc/operation-result.ts";
+import { isBoundedValue, RICH_MEDIA_VALUE_LIMITS } from "../../../src/shared/value-limits.ts";
+import { receiveSessions } from "../session-intake.ts";
+import {
+  closeTab,
+  hydrateTabs,
+  patch,
+  switchTab,
+  useCopilotPanelStore,
+} from "../tabs/copilot-panel-store.ts";
+import { receiveAnswers } from "./answers.ts";
+import { receiveTranscription, startPanelDictation } from "./panel-dictation.ts";
+import { handleSubmit } from "./submit-question.ts";
+
+const { getState, setState, getInitialState } = useCopilotPanelStore;
+
+/** The controller's end of the bridge: it numbers the sessions and waits to be told what to answer. */
+function playController() {
+  const listeners: Record<string, (payload: unknown) => void> = {};
+  const asked: {
+    request: CopilotChatSubmitRequest;
+    reply: (reply: OperationResult) => void;
+  }[] = [];
+  const applied: number[] = [];
+  let sessions = 0;
+  const open = (payload: Partial<PanelInitPayload>) => {
+    sessions += 1;
+    listeners.onPanelNewSession?.({ ...payload, sessionId: sessions });
+    return sessions;
+  };
+  const api = {
+    copilotChatOpenPanel: async (payload: object) => open(payload),
+    copilotChatSubmit: (request: CopilotChatSubmitRequest) =>
+      new Promise<OperationResult>((reply) => {
+        expect(isBoundedValue(request, 0, RICH_MEDIA_VALUE_LIMITS)).toBe(true);
+        asked.push({ request, reply });
+      }),
+    panelSessionApplied: (sessionId: number) => applied.push(sessionId),
+    getDesktopSources: async () => [],
+    copilotPanelTabsSave: async () => ({ success: true }),
+    overlayAction: async () => ({ success: true }),
+  };
+  vi.stubGlobal(
+    "api",
+    new Proxy(api, {
+      get: (_, name: string) =>
+        Reflect.get(api, name) ??
+        ((listener: (payload: unknown) => void) => {
+          listeners[name] = listener;
+          return () => {};
+        }),
+    }),
+  );
+  return {
+    open,
+    asked,
+    applied,
+    delta: (sessionId: number, text: string) =>
+      listeners.onPanelLlmDelta?.({ sessionId, text, transport: "request" } as PanelLlmDelta),
+    result: (sessionId: number, result: Partial<PanelLlmResult>) =>
+      listeners.onPanelLlmResult?.({
+        sessionId,
+        success: true,
+        outputType: "paste",
+        content: "",
+        errorMessage: null,
+        transport: "request",
+        ...result,
+      } as PanelLlmResult),
+  };
+}
+
+/** The conversation of a tab as one would read it. */
+const read = (tabId = getState().activeTabId) =>
+  getState().tabsById[tabId]?.conversationHistory.map((turn) =>
+    turn.role === "user" ? `? ${turn.text}` : (turn.errorMessage ?? turn.content),
+  );
+
+let controller: ReturnType<typeof playController>;
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, "info").mockImplementation(() => {});
+  vi.stubGlobal("document", { activeElement: null, body: null });
+  setState(getInitialState(), true);
+  controller = playController();
+  receiveAnswers();
+  receiveSessions();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+it("sends each question with its own words and the conversation so far", async () => {
+  controller.open({ requestId: "voice-1", transcriptRaw: "um why", transcriptCleaned: "Why?" });
+  void handleSubmit(getState().transcriptInput, false);
+  await vi.waitFor(() => expect(controller.asked).toHaveLength(1));
+  expect(controller.asked[0]?.request.historyContext).toMatchObject({
+    requestId: "voice-1",
+    transcriptRaw: "um why",
+  });
+  void handleSubmit("Impatient", true);
+  controller.delta(1, "Be");
+  controller.delta(1, "cause");
+  expect(read()).toEqual(["? Why?", "Because"]);
+  controller.result(1, { content: "Because." });
+  expect(getState()).toMatchObject({ isSubmitting: false, phase: "result", streamState: "idle" });
+
+  patch({ followupInput: "And then?" });
+  void handleSubmit(" And then? ", true);
+  await vi.waitFor(() => expect(controller.asked).toHaveLength(2));
+  const followup = controller.asked[1]?.request;
+  expect(followup?.historyContext).toMatchObject({
+    requestId: "",
+    transcriptRaw: "And then?",
+    audio: null,
+  });
+  expect(followup?.conversationHistory).toMatchObject([{ text: "Why?" }, { content: "Because." }]);
+  expect(getState().followupInput).toBe("");
+});
+
+it("frees the input after a refusal, and tells a failure once", async () => {
+  controller.open({});
+  const ask = async (words: string) => {
+    const before = controller.asked.length;
+    const done = handleSubmit(words, true);
+    await vi.waitFor(() => expect(controller.asked).toHaveLength(before + 1));
+    return { done, reply: controller.asked[before]?.reply };
+  };
+  const refused = await ask("One");
+  refused.reply?.({ success: false, error: "Sign in to use Copilot chat." });
+  await refused.done;
+  expect(read()).toEqual(["? One", expect.stringMatching(/^Sign in required\. /)]);
+  expect(getState().isSubmitting).toBe(false);
+
+  // The failure comes as a result and as the reply, and the next question is asked in between.
+  const failed = await ask("Two");
+  controller.result(1, { success: false, errorMessage: "Too slow." });
+  const next = await ask("Three");
+  failed.reply?.({ success: false, error: "Too slow." });
+  await failed.done;
+  expect(read()?.slice(2)).toEqual(["? Two", "Too slow.", "? Three"]);
+  expect(getState().isSubmitting).toBe(true);
+
+  // Its last word was too long to travel.
+  controller.delta(1, "Long");
+  next.reply?.({ success: true });
+  await next.done;
+  expect(read()?.at(-1)).toBe("Long");
+  expect(getState().isSubmitting).toBe(false);
+});
+
+it("answers a question in a stored chat there, and in no other", async () => {
+  const old = { tabId: "old", phase: "result", transcriptRaw: "Old", conversationHistory: [] };
+  hydrateTabs({ tabOrder: ["old"], tabsById: { old } });
+  controller.open({});
+  const newer = getState().activeTabId;
+  switchTab("old");
+  void handleSubmit("Still there?", true);
+  await vi.waitFor(() => expect(controller.asked).toHaveLength(1));
+  const sessionId = controller.asked[0]?.request.sessionId ?? 0;
+  expect(controller.applied).toEqual([1, sessionId]);
+  expect(getState().tabOrder).toHaveLength(2);
+
+  switchTab(newer);
+  controller.delta(sessionId, "Yes");
+  controller.result(sessionId, { content: "Yes." });
+  expect([read("old"), read(newer)]).toEqual([["? Still there?", "Yes."], []]);
+  expect(getState().tabsById.old?.unread).toBe(true);
+
+  closeTab("old");
+  controller.delta(sessionId, "Late");
+  controller.result(sessionId, { content: "Late" });
+  expect(read()).toEqual([]);
+});
+
+it("puts dictated words where the dictation began, behind what was typed", async () => {
+  controller.open({});
+  const first = getState().activeTabId;
+  patch({ transcriptInput: "typed" });
+  startPanelDictation();
+  controller.open({ initialAssistantTurn: { outputType: "display", content: "" } });
+  receiveTranscription({ source: "copilot-panel", transcriptCleaned: " spoken ", sessionId: 0 });
+  expect(getState().tabsById[first]?.transcriptInput).toBe("typed spoken");
+
+  // A recording that a hotkey began belongs to its session.
+  controller.open({ recordingAlreadyStarted: true });
+  receiveTranscription({ transcript: "Why?", sessionId: 3, audioDurationMs: 12.4 });
+  expect(getState()).toMatchObject({
+    transcriptInput: "Why?",
+    historySeed: { audioDurationMs: 12 },
+  });
+  receiveTranscription({ transcript: "Nobody waits for this" });
+  expect(getState().transcriptInput).toBe("Why?");
+});

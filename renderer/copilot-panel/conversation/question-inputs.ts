@@ -1,0 +1,28 @@
+import { createRef } from "react";
+import { useCopilotPanelStore } from "../tabs/copilot-panel-store.ts";
+
+/** The input of a first question, and the one below a conversation. */
+export const reviewInput = createRef<HTMLTextAreaElement>();
+export const followupInput = createRef<HTMLTextAreaElement>();
+
+/**
+ * Focuses the input of the open tab. It waits for the change that led here to be drawn, since a
+ * hidden or locked input takes no focus.
+ */
+export function focusQuestionInput(selection: "end" | "all" = "end"): void {
+  setTimeout(() => {
+    const isConversation = useCopilotPanelStore.getState().phase === "result";
+    const input = (isConversation ? followupInput : reviewInput).current;
+    if (!input) return;
+    input.focus();
+    input.setSelectionRange(selection === "all" ? 0 : input.value.length, input.value.length);
+  });
+}
+
+/** After an answer the next question can be typed at once, unless the user is busy elsewhere. */
+export function focusQuestionInputWhenIdle(): void {
+  setTimeout(() => {
+    const { activeElement, body } = document;
+    if (!activeElement || activeElement === body) focusQuestionInput();
+  });
+}

@@ -1,0 +1,111 @@
+import { useEffect } from "react";
+import type {
+  PanelContextUpdate,
+  PanelInitPayload,
+} from "../../src/shared/copilot/panel-messages.ts";
+import {
+  normalizeCopilotOutputType,
+  normalizeCopilotTransport,
+  normalizePanelSessionId,
+} from "../../src/shared/copilot/panel-vocabulary.ts";
+import { bridge } from "../../src/shared/ipc/page-bridge.ts";
+import { isFiniteNumber } from "../../src/shared/value-limits.ts";
+import { applyPanelContextUpdate } from "./context/context-update.ts";
+import { normalizePanelScreenshots } from "./context/panel-screenshots.ts";
+import { refreshScreenshotSources } from "./context/screenshot-sources.ts";
+import { normalizePanelSelectedTextSeed } from "./context/selected-text-context.ts";
+import { followSessionRecording } from "./conversation/panel-dictation.ts";
+import { focusQuestionInput } from "./conversation/question-inputs.ts";
+import { takeStoredChat } from "./conversation/stored-chat-session.ts";
+import {
+  createSessionTab,
+  patch,
+  patchTab,
+  useCopilotPanelStore,
+} from "./tabs/copilot-panel-store.ts";
+import type { ConversationTurn, TabFields } from "./tabs/copilot-panel-tab.ts";
+
+/** What a session brings into its tab; whatever is missing gets its default. */
+export function readSessionPayload(payload: Partial<PanelInitPayload>): Partial<TabFields> {
+  const { requestId, startedAt, transcriptCleaned, initialAssistantTurn, audioDurationMs } =
+    payload;
+  const screenshots = normalizePanelScreenshots(payload.initialScreenshots);
+  const selectedText = normalizePanelSelectedTextSeed(payload.selectedText);
+  const transcriptRaw = payload.transcriptRaw ?? payload.transcript ?? "";
+  // An empty cleaned transcript is one too: nothing was said that is worth asking.
+  const transcriptInput = transcriptCleaned ?? payload.transcript ?? "";
+  const answers: ConversationTurn[] = initialAssistantTurn
+    ? [
+        {
+          role: "assistant",
+          outputType: normalizeCopilotOutputType(initialAssistantTurn.outputType),
+          content: initialAssistantTurn.content,
+          errorMessage: null,
+        },
+      ]
+    : [];
+  const hasAnswer = answers.length > 0 && !payload.recordingAlreadyStarted;
+  return {
+    phase: hasAnswer ? "result" : "review",
+    conversationHistory: hasAnswer ? answers : [],
+    origin: payload.origin === "tab" ? "tab" : "hotkey",
+    transport: normalizeCopilotTransport(payload.transport),
+    transcriptRaw,
+    transcriptInput,
+    windowInfo: selectedText?.windowInfo ?? payload.windowInfo ?? null,
+    selectedTextContext: selectedText,
+    screenshots,
+    defaultScreenshots: screenshots,
+    historySeed: {
+      requestId: requestId ?? null,
+      startedAt: startedAt ?? null,
+      transcriptRaw,
+      transcriptCleaned: transcriptInput,
+      windowInfo: payload.windowInfo ?? null,
+      screenshotDataUrl: screenshots[0]?.dataUrl ?? null,
+      audio: payload.audio ?? null,
+      audioDurationMs: isFiniteNumber(audioDurationMs)
+        ? Math.max(0, Math.round(audioDurationMs))
+        : null,
+    },
+  };
+}
+
+function receiveSession(payload: PanelInitPayload): void {
+  const sessionId = normalizePanelSessionId(payload.sessionId);
+  const storedChat = takeStoredChat(payload.requestId);
+  if (storedChat) {
+    patchTab(storedChat, { sessionId });
+    bridge().panelSessionApplied(sessionId);
+    return;
+  }
+  const tabId = createSessionTab(sessionId);
+  patchTab(tabId, readSessionPayload(payload));
+  // Only now is the window shown, and are the session's first answers sent.
+  bridge().panelSessionApplied(sessionId);
+  const takesFocus = !payload.recordingAlreadyStarted || !payload.deferPanelFocus;
+  if (takesFocus) focusQuestionInput("all");
+  followSessionRecording(payload, tabId);
+  void refreshScreenshotSources(tabId);
+}
+
+function receiveContext(update: PanelContextUpdate): void {
+  const changes = applyPanelContextUpdate(useCopilotPanelStore.getState(), update);
+  if (changes) patch(changes);
+}
+
+/** Takes the sessions that the controller opens, until it is stopped. */
+export function receiveSessions(): () => void {
+  const stops = [
+    bridge().onPanelNewSession(receiveSession),
+    bridge().onPanelContextUpdate(receiveContext),
+    bridge().onPanelFocusInput(() => focusQuestionInput()),
+  ];
+  // Once per page load, and after subscribing: a second word means that the page was reloaded.
+  bridge().panelSignalReady();
+  return () => {
+    for (const stop of stops) stop();
+  };
+}
+
+export const useCopilotPanelSessionIntake = (): void => useEffect(receiveSessions, []);
