@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { IDLE_DICTATION } from "../renderer/main/dictation-snapshot-store.ts";
+import { IDLE_DICTATION } from "../renderer/main/state/dictation-snapshot-store.ts";
 import { signedOutAuthState } from "../src/shared/cloud/account.ts";
 import { DEFAULT_CONFIG } from "../src/shared/settings/config-defaults.ts";
 import { createMainPageStage } from "./scripted-main-page.ts";
@@ -9,6 +9,7 @@ const SIGNED_IN = { ...signedOutAuthState(), isAuthenticated: true, displayName:
 const ANSWERS = {
   getAuthState: SIGNED_IN,
   getConfig: { ...DEFAULT_CONFIG, app: { ...DEFAULT_CONFIG.app, appearance: { theme: "dark" } } },
+  getRuntimePolicy: {},
   getEngineState: {},
   listHistory: { items: [], total: 0 },
   invokeEngine: { ok: true, value: null },
@@ -63,14 +64,13 @@ it("tells why a sign-in failed, and ignores an older attempt once a newer one ru
 
   await signIn.click();
   await answer(0, { success: false, error: "fetch failed" });
-  await page.getByRole("alert").filter({ hasText: "You're offline" }).waitFor();
+  await page.getByRole("status").filter({ hasText: "You're offline" }).waitFor();
 
   // The user closes the browser's page, starts again, and the first attempt times out meanwhile.
   await signIn.click();
   await signIn.click();
   await answer(1, { success: false, error: "Authentication timed out." });
-  await page.getByText("Continue in your browser").waitFor();
-  expect(await page.getByRole("alert").count()).toBe(0);
+  await page.getByRole("status").filter({ hasText: "Signing in..." }).waitFor();
   await answer(2, { success: true, authState: SIGNED_IN, config: DEFAULT_CONFIG });
   await page.getByText("Ada").waitFor();
   await page.close();

@@ -1,34 +1,37 @@
 import "../ui/theme.css";
+import { QueryClientProvider } from "@tanstack/react-query";
 import { StrictMode } from "react";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
-import { bridge } from "../../src/shared/ipc/page-bridge.ts";
 import { startPageCrashReporting } from "../ui/page-crash-reporting.ts";
-import { bindDictationSnapshotStoreToEngineState } from "./dictation-snapshot-store.ts";
-import { MainWindow } from "./main-window.tsx";
-import { loadPageStore } from "./page-store.ts";
+import { requireWindowApi } from "../ui/require-window-api.ts";
+import { bootstrapMainWindow } from "./bootstrap-main-window.ts";
+import { MainWindowApp } from "./main-window-app.tsx";
 import { reportStartupMilestone } from "./startup-report.ts";
+import { queryClient } from "./state/query-client.ts";
 
 const CRASH_REPORTING_LIMIT_MS = 3000;
 
+const api = requireWindowApi();
 reportStartupMilestone("renderer-entry-evaluated");
 
 const root = document.getElementById("root");
 if (!root) throw new Error("The page has no root element.");
 
 // Asked before the first render, so that the answers are on their way meanwhile.
-loadPageStore();
-bindDictationSnapshotStoreToEngineState();
+bootstrapMainWindow();
 
 flushSync(() =>
   createRoot(root).render(
     <StrictMode>
-      <MainWindow />
+      <QueryClientProvider client={queryClient}>
+        <MainWindowApp />
+      </QueryClientProvider>
     </StrictMode>,
   ),
 );
-bridge().registerRendererHealth("main");
-bridge().notifyMainRendererMounted();
+api.registerRendererHealth("main");
+api.notifyMainRendererMounted();
 reportStartupMilestone("renderer-root-rendered");
 
 const startCrashReporting = () => {

@@ -28,6 +28,11 @@ export interface DictationRun {
 export async function signIn(tovrin: TovrinRun, name = "Ann Example"): Promise<void> {
   keepOutOfLogs(name);
   const opened = (await tovrin.shell.openedAddresses()).length;
+  // The walkthrough would cover the window's tabs after a first sign-in.
+  await tovrin.inPage(
+    "main",
+    `localStorage.setItem("tovrin.signedInOnboarding.status", "completed")`,
+  );
   const signedIn = tovrin.inPage<{ success: boolean; error?: string }>("main", "api.authSignIn()");
   const address = await waitFor(
     "the sign-in page to be opened",

@@ -25,7 +25,10 @@ export function FeatureLockOverlay({
         {children}
       </div>
       {!hidden && (
-        <div className="absolute inset-0 z-10 grid place-items-center bg-background/95 p-6 backdrop-blur-xs">
+        <div
+          data-feature-lock
+          className="absolute inset-0 z-10 grid place-items-center bg-background/95 p-6 backdrop-blur-xs"
+        >
           <div className="grid w-full max-w-md justify-items-center gap-2 text-center">
             <CardHeading>{title}</CardHeading>
             <DescriptionText>{description}</DescriptionText>

@@ -8,7 +8,11 @@ export function TabPanel({ active, className, ...settings }: TabPanelProps) {
   return (
     <section
       hidden={!active}
-      className={classNames("min-h-0 flex-1 flex-col", active && "flex", className)}
+      className={classNames(
+        "relative min-h-0 flex-1 flex-col overflow-y-auto has-data-feature-lock:overflow-hidden",
+        active && "flex",
+        className,
+      )}
       {...settings}
     />
   );

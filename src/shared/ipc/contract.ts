@@ -528,7 +528,7 @@ export const IPC_CONTRACT = Object.freeze({
   "download-local-meeting-model": invoke<[], ModelDownloadAnswer>(to.main, rule.noArgs),
   "app-update-get-state": invoke<[], AppUpdateState>(to.main, rule.noArgs),
   "app-update-check": invoke<[], AppUpdateState>(to.main, rule.noArgs),
-  "app-update-install": invoke<[], unknown>(to.main, rule.noArgs),
+  "app-update-install": invoke<[], OperationResult>(to.main, rule.noArgs),
   "app-update-open-release-notes": invoke<[], OperationResult>(to.main, rule.noArgs),
   "local-transcription-model-download-progress": event<ModelInstallProgress>(to.main),
   "meeting-model-download-progress": event<ModelInstallProgress>(to.main),

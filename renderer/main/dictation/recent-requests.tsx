@@ -3,13 +3,13 @@ import { useEffect } from "react";
 import {
   formatUserFacingErrorText,
   getUserFacingError,
-} from "../../src/shared/errors/user-facing-error.ts";
-import { formatContextualDateTime } from "../../src/shared/history/date-labels.ts";
-import type { HistoryListItem } from "../../src/shared/history/history-records.ts";
-import { bridge } from "../../src/shared/ipc/page-bridge.ts";
-import { CopyButton } from "../ui/copy-button.tsx";
-import { InlineStatusAlert } from "../ui/inline-status-alert.tsx";
-import { useDictationSnapshotStore } from "./dictation-snapshot-store.ts";
+} from "../../../src/shared/errors/user-facing-error.ts";
+import { formatContextualDateTime } from "../../../src/shared/history/date-labels.ts";
+import type { HistoryListItem } from "../../../src/shared/history/history-records.ts";
+import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+import { CopyButton } from "../../ui/copy-button.tsx";
+import { InlineStatusAlert } from "../../ui/inline-status-alert.tsx";
+import { useDictationSnapshotStore } from "../state/dictation-snapshot-store.ts";
 
 const REQUEST_COUNT = 10;
 const REQUESTS_KEY = ["history", "requests"];

@@ -1,16 +1,14 @@
 import { clsx } from "clsx";
 import { Check, Copy, LoaderCircle, Mic, Square } from "lucide-react";
 import { lazy, Suspense } from "react";
-import { getUserFacingError } from "../../src/shared/errors/user-facing-error.ts";
-import { Button } from "../ui/button.tsx";
-import { InlineStatusAlert } from "../ui/inline-status-alert.tsx";
-import { ShortcutKeycaps } from "../ui/shortcut-keycaps.tsx";
-import {
-  copyLastText,
-  toggleTranscription,
-  useDictationSnapshotStore,
-} from "./dictation-snapshot-store.ts";
-import { usePageStore } from "./page-store.ts";
+import { callEngineCommand } from "../../../src/shared/engine/engine-client.ts";
+import { getUserFacingError } from "../../../src/shared/errors/user-facing-error.ts";
+import { Button } from "../../ui/button.tsx";
+import { InlineStatusAlert } from "../../ui/inline-status-alert.tsx";
+import { ShortcutKeycaps } from "../../ui/shortcut-keycaps.tsx";
+import { useDictationSnapshotStore } from "../state/dictation-snapshot-store.ts";
+import { useShortcuts } from "../state/use-shortcuts.ts";
+import { requestToggleRecording } from "../state/voice-commands.ts";
 
 // Dictating needs neither the list nor what it is made of.
 const RecentRequests = lazy(() => import("./recent-requests.tsx"));
@@ -29,7 +27,7 @@ function MicrophoneButton() {
       aria-busy={micAriaBusy === "true"}
       aria-label={micAriaLabel}
       title={micTitle}
-      onClick={toggleTranscription}
+      onClick={() => requestToggleRecording("transcription").catch(() => {})}
       className={clsx(
         "grid size-20 place-content-center rounded-full outline-none transition focus-visible:outline-2 focus-visible:outline-ring focus-visible:outline-offset-4",
         micDisabled && "bg-secondary text-muted-foreground",
@@ -61,8 +59,7 @@ function DictationPanel() {
   const { statusText, errorMessage } = useDictationSnapshotStore(
     (store) => store.dictationSnapshot,
   );
-  const commandError = useDictationSnapshotStore((store) => store.commandError);
-  const shortcut = usePageStore((page) => page.config?.app.baseAssistantHotkey);
+  const shortcut = useShortcuts()?.baseAssistantHotkey;
   return (
     <section aria-label="Dictation" className="flex flex-col items-center">
       <MicrophoneButton />
@@ -74,11 +71,7 @@ function DictationPanel() {
           Hold <ShortcutKeycaps shortcut={shortcut} /> in any application, speak, then release.
         </p>
       )}
-      <InlineStatusAlert
-        isError
-        className="mt-4"
-        message={describeEngineError(errorMessage) || commandError}
-      />
+      <InlineStatusAlert isError className="mt-4" message={describeEngineError(errorMessage)} />
     </section>
   );
 }
@@ -102,7 +95,7 @@ function LastText() {
         size="icon"
         aria-label={copyTitle}
         title={copyTitle}
-        onClick={copyLastText}
+        onClick={() => callEngineCommand("copyLastTranscription").catch(() => {})}
       >
         <Icon className="size-4" />
       </Button>
@@ -110,14 +103,14 @@ function LastText() {
   );
 }
 
-export function DictationHome() {
+export function DictationHomeView() {
   return (
-    <main className="mx-auto flex w-full max-w-2xl flex-col gap-8 px-6 pt-8 pb-10">
+    <div className="mx-auto flex w-full max-w-2xl flex-col gap-8 px-6 pt-8 pb-10">
       <DictationPanel />
       <LastText />
       <Suspense>
         <RecentRequests />
       </Suspense>
-    </main>
+    </div>
   );
 }

@@ -1,0 +1,67 @@
+import type { PublicAuthState } from "../../../src/shared/cloud/account.ts";
+import { reportDictationErrorToEngine } from "../../../src/shared/engine/dictation-runtime-service.ts";
+import { formatUserFacingErrorText } from "../../../src/shared/errors/user-facing-error.ts";
+import type { OperationResult } from "../../../src/shared/ipc/operation-result.ts";
+import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
+import { handleSelectTab } from "../state/main-view-navigation.ts";
+import { acceptAuthState, acceptStoredConfig } from "./accept-controller-state.ts";
+import { useAccountSummaryStore } from "./account-summary-store.ts";
+
+type AccountAnswer = OperationResult<{ authState: PublicAuthState; config?: AppConfig }>;
+
+/** The words "sign in" in an operation would make every failure a "Sign in required". */
+const OPERATION = "account";
+
+const showStatus = (message: string, isError = false) =>
+  useAccountSummaryStore.getState().setAccountStatus({ message, isError });
+
+async function askAccount(request: Promise<AccountAnswer>): Promise<void> {
+  const answer = await request;
+  if (!answer.success) throw answer;
+  if (answer.config) acceptStoredConfig(answer.config);
+  acceptAuthState(answer.authState);
+  reportDictationErrorToEngine("");
+}
+
+let newestAttempt = 0;
+
+/**
+ * A sign-in lasts as long as the user is busy in the browser. Whoever closed that page starts again,
+ * and then the older attempt has nothing more to say when it times out.
+ */
+async function runAccountAction(
+  request: () => Promise<AccountAnswer>,
+  [running, done]: readonly [string, string],
+): Promise<boolean> {
+  newestAttempt += 1;
+  const attempt = newestAttempt;
+  showStatus(running);
+  try {
+    await askAccount(request());
+  } catch (error) {
+    if (attempt === newestAttempt) showStatus(formatUserFacingErrorText(error, OPERATION), true);
+    return false;
+  }
+  showStatus(done);
+  return true;
+}
+
+export function handleAccountSignIn(): void {
+  runAccountAction(() => bridge().authSignIn(), ["Signing in...", "Signed in."]);
+}
+
+export async function handleAccountSignOut(): Promise<void> {
+  const texts = ["Signing out...", "Signed out."] as const;
+  if (await runAccountAction(() => bridge().authSignOut(), texts)) handleSelectTab("dictation");
+}
+
+/** From a locked view, which shows no account status: a failure is told over it. */
+export async function handleFeatureLockSignIn(): Promise<void> {
+  try {
+    await askAccount(bridge().authSignIn());
+  } catch (error) {
+    const { showUserFacingErrorToast } = await import("../user-facing-error-toast.ts");
+    showUserFacingErrorToast(error, OPERATION);
+  }
+}

@@ -1,0 +1,38 @@
+import type { AppUpdateState } from "../../../src/shared/cloud/app-update.ts";
+import { Button } from "../../ui/button.tsx";
+import { useAppUpdate } from "./app-update-store.ts";
+
+function describeProgress({ phase, progressPercent, message }: AppUpdateState): string {
+  if (phase === "downloading") return ` Downloading ${progressPercent ?? 0}%.`;
+  if (phase === "error") return ` ${message || "Please try again."}`;
+  if (phase === "downloaded") return " Finish any recording before restarting.";
+  return "";
+}
+
+/** Over every view while this version is too old for the cloud service. */
+export function AppUpdateBanner() {
+  const { state, check, install } = useAppUpdate();
+  if (!state?.updateRequired) return null;
+  const isBusy = state.phase === "checking" || state.phase === "downloading";
+  const isDownloaded = state.phase === "downloaded";
+  const label = isDownloaded ? "Restart and update" : isBusy ? "Updating…" : "Update Tovrin";
+  return (
+    <div
+      role="alert"
+      className="flex shrink-0 items-center justify-between gap-4 bg-primary py-2 pr-[calc(100%-env(titlebar-area-width,100%)+12px)] pl-4 text-primary-foreground text-sm"
+    >
+      <p className="tabular-nums">
+        Update Tovrin to continue using cloud features. Offline features remain available.
+        {describeProgress(state)}
+      </p>
+      <Button
+        variant="secondary"
+        size="sm"
+        disabled={isBusy}
+        onClick={() => (isDownloaded ? install() : check())}
+      >
+        {label}
+      </Button>
+    </div>
+  );
+}

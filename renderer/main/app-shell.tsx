@@ -1,0 +1,114 @@
+import { CircleHelp } from "lucide-react";
+import { lazy, Suspense, useLayoutEffect, useState } from "react";
+import { getApplicationName } from "../../src/shared/settings/config-normalize.ts";
+import { Badge } from "../ui/badge.tsx";
+import { Button } from "../ui/button.tsx";
+import { StaticLogoMark } from "../ui/static-logo-mark.tsx";
+import { DesktopTitleBar } from "./desktop-title-bar.tsx";
+import { useRequestFeedbackStore } from "./history/request-feedback-store.ts";
+import { AppNameHeading, DescriptionText } from "./layout/texts.tsx";
+import { getCurrentOnboardingStep, getOnboardingStatus } from "./onboarding/onboarding-record.ts";
+import { focusTabOf, TabStrip } from "./shell/tab-strip.tsx";
+import { discardUnsavedSettings, wouldLoseSettings } from "./shell/unsaved-settings.ts";
+import { useOnboardingWindowMode } from "./shell/use-onboarding-window-mode.ts";
+import { UserMenuButton } from "./shell/user-menu-button.tsx";
+import { Views } from "./shell/views.tsx";
+import { handleSelectTab } from "./state/main-view-navigation.ts";
+import { type MainTabId, mainViewStore } from "./state/main-view-store.ts";
+import { useRuntimeStateField } from "./state/runtime-state.ts";
+import { useSignedInOnboardingStore } from "./state/signed-in-onboarding-store.ts";
+
+const DiscardSettingsDialog = lazy(() => import("./shell/discard-settings-dialog.tsx"));
+const RequestFeedbackModal = lazy(() => import("./history/request-feedback-modal.tsx"));
+const SignedInOnboardingFlow = lazy(() => import("./onboarding/signed-in-onboarding.tsx"));
+const UserMenu = lazy(() => import("./shell/user-menu.tsx"));
+
+function ShellTitleBar() {
+  const config = useRuntimeStateField("config");
+  const { tier } = useRuntimeStateField("authState");
+  return (
+    <DesktopTitleBar>
+      <StaticLogoMark className="h-4" />
+      <AppNameHeading id="app-name" className="truncate text-sm">
+        {config ? getApplicationName(config) : "Tovrin"}
+      </AppNameHeading>
+      {tier === "pro" && <Badge variant="secondary">PRO</Badge>}
+      <Suspense fallback={<UserMenuButton />}>
+        <UserMenu />
+      </Suspense>
+    </DesktopTitleBar>
+  );
+}
+
+function TabbedShell({ onSelectTab }: { onSelectTab: (tab: MainTabId) => boolean }) {
+  const isDictationActive = mainViewStore((view) => view.activeTab === "dictation");
+  return (
+    <>
+      <ShellTitleBar />
+      <div className="flex shrink-0 items-center justify-between border-b px-3">
+        <TabStrip onSelectTab={onSelectTab} />
+        {isDictationActive && (
+          <Button variant="ghost" size="sm" onClick={() => handleSelectTab("how-it-works")}>
+            <CircleHelp className="size-4" />
+            How it works
+          </Button>
+        )}
+      </div>
+      <Views onSelectTab={onSelectTab} />
+    </>
+  );
+}
+
+function Walkthrough() {
+  const placeholder = <DescriptionText className="m-auto">Loading tutorial...</DescriptionText>;
+  return (
+    <>
+      <DesktopTitleBar />
+      <Suspense fallback={placeholder}>
+        <SignedInOnboardingFlow />
+      </Suspense>
+    </>
+  );
+}
+
+/** The window of whoever is signed in. */
+export function AppShell() {
+  const isWalkthroughOpen = useSignedInOnboardingStore((store) => store.isOpen);
+  const hasFeedbackOpen = useRequestFeedbackStore((store) => store.activeItem !== null);
+  /** Where the user wanted to go while a settings page had unsaved changes. */
+  const [heldBack, setHeldBack] = useState<{ tab: MainTabId; isAsking: boolean } | null>(null);
+  useOnboardingWindowMode();
+
+  // Before the first picture: the tabs would flash up behind the walkthrough.
+  useLayoutEffect(() => {
+    const isNewcomer = getOnboardingStatus() === null && getCurrentOnboardingStep() !== null;
+    useSignedInOnboardingStore.getState().initialize(isNewcomer);
+  }, []);
+
+  const selectTab = (tab: MainTabId) => {
+    const isHeldBack = wouldLoseSettings(tab);
+    if (isHeldBack) setHeldBack({ tab, isAsking: true });
+    else handleSelectTab(tab);
+    return !isHeldBack;
+  };
+
+  return (
+    <>
+      {isWalkthroughOpen ? <Walkthrough /> : <TabbedShell onSelectTab={selectTab} />}
+      <Suspense>
+        {heldBack && (
+          <DiscardSettingsDialog
+            open={heldBack.isAsking}
+            onClose={() => setHeldBack({ ...heldBack, isAsking: false })}
+            onDiscard={() => {
+              discardUnsavedSettings();
+              handleSelectTab(heldBack.tab);
+            }}
+            onClosed={() => focusTabOf(mainViewStore.getState().activeTab)}
+          />
+        )}
+        {hasFeedbackOpen && <RequestFeedbackModal />}
+      </Suspense>
+    </>
+  );
+}

@@ -1,0 +1,126 @@
+import { lazy, type ReactNode, Suspense, useState } from "react";
+import { formatShortcutDisplayText } from "../../../src/shared/settings/hotkey-grammar.ts";
+import { handleAccountSignIn, handleFeatureLockSignIn } from "../account/account-actions.ts";
+import { DictationHomeView } from "../dictation/dictation-home-view.tsx";
+import { FeatureLockOverlay } from "../layout/feature-lock-overlay.tsx";
+import { TabPanel } from "../layout/tab-panel.tsx";
+import { DescriptionText } from "../layout/texts.tsx";
+import { startFirstTimeOnboarding } from "../onboarding/onboarding-record.ts";
+import {
+  handleSelectHistoryTab,
+  handleSelectSettingsSection,
+  handleSelectTab,
+} from "../state/main-view-navigation.ts";
+import { type MainTabId, type MainViewId, mainViewStore } from "../state/main-view-store.ts";
+import { useSignedInOnboardingStore } from "../state/signed-in-onboarding-store.ts";
+import { useShortcuts } from "../state/use-shortcuts.ts";
+
+const CopilotView = lazy(() => import("../copilot/copilot-view.tsx"));
+const GuideView = lazy(() => import("../guide/guide-view.tsx"));
+const HistoryView = lazy(() => import("../history/history-view.tsx"));
+const MeetingsView = lazy(() => import("../meetings/meetings-view.tsx"));
+const SettingsView = lazy(() => import("../settings/settings-view.tsx"));
+
+/** A view's code comes when it is first shown. */
+function Loaded({ placeholder, children }: { placeholder: string; children: ReactNode }) {
+  const text = (
+    <DescriptionText className="fade-in-0 m-auto animate-in fill-mode-both delay-150">
+      {placeholder}
+    </DescriptionText>
+  );
+  return <Suspense fallback={text}>{children}</Suspense>;
+}
+
+function Guide() {
+  const shortcuts = useShortcuts();
+  return (
+    <GuideView
+      active
+      transcriptionHotkeyText={formatShortcutDisplayText(shortcuts?.baseAssistantHotkey)}
+      copilotHotkeyText={formatShortcutDisplayText(shortcuts?.copilotLatchHotkey)}
+      onBack={() => handleSelectTab("dictation")}
+      onOpenSettings={() => {
+        handleSelectSettingsSection("hotkeys");
+        handleSelectTab("settings");
+      }}
+    />
+  );
+}
+
+function MeetingsPanel({ active, isVisited }: { active: boolean; isVisited: boolean }) {
+  const isLocked = mainViewStore((view) => view.tabLocks.meeting);
+  return (
+    <TabPanel active={active} id="view-meeting" role="tabpanel" aria-labelledby="tab-meeting">
+      <FeatureLockOverlay
+        hidden={!isLocked}
+        title="Sign in to access Meetings"
+        description="Meetings transcription is available for signed-in users."
+        onSignIn={handleFeatureLockSignIn}
+      >
+        {isVisited && (
+          <Loaded placeholder="Loading Meetings...">
+            <MeetingsView />
+          </Loaded>
+        )}
+      </FeatureLockOverlay>
+    </TabPanel>
+  );
+}
+
+function replayTutorial(): void {
+  startFirstTimeOnboarding();
+  useSignedInOnboardingStore.getState().open();
+  handleSelectTab("dictation");
+}
+
+/** One for each tab. Whatever was shown once stays mounted with its state; only the guide goes. */
+export function Views({ onSelectTab }: { onSelectTab: (tab: MainTabId) => void }) {
+  const activeTab = mainViewStore((view) => view.activeTab);
+  const [visited, setVisited] = useState<ReadonlySet<MainViewId>>(new Set([activeTab]));
+  if (!visited.has(activeTab)) setVisited(new Set([...visited, activeTab]));
+
+  return (
+    <>
+      <TabPanel
+        active={activeTab === "dictation"}
+        id="view-dictation"
+        role="tabpanel"
+        aria-labelledby="tab-dictation"
+      >
+        <DictationHomeView />
+      </TabPanel>
+      {activeTab === "how-it-works" && (
+        <Loaded placeholder="Loading guide...">
+          <Guide />
+        </Loaded>
+      )}
+      {visited.has("copilot") && (
+        <Loaded placeholder="Loading Copilot...">
+          <CopilotView onFeatureLockSignIn={handleFeatureLockSignIn} />
+        </Loaded>
+      )}
+      {visited.has("history") && (
+        <Loaded placeholder="Loading history...">
+          <HistoryView
+            onFeatureLockSignIn={handleFeatureLockSignIn}
+            onSelectHistoryTab={handleSelectHistoryTab}
+          />
+        </Loaded>
+      )}
+      <MeetingsPanel active={activeTab === "meeting"} isVisited={visited.has("meeting")} />
+      {visited.has("settings") && (
+        <Loaded placeholder="Loading settings...">
+          <SettingsView
+            onFeatureLockSignIn={handleFeatureLockSignIn}
+            onAccountSignIn={handleAccountSignIn}
+            onMeetingHistory={() => {
+              handleSelectHistoryTab("meetings");
+              onSelectTab("history");
+            }}
+            onReplayTutorial={replayTutorial}
+          />
+        </Loaded>
+      )}
+    </>
+  );
+}
