@@ -19,11 +19,14 @@ type StoredPreferences = {
   preferences: CloudSharedPreferences;
 };
 
+export type Accounts = ReturnType<typeof createAccounts>;
+
 export function createAccounts(script: Script) {
   const codes = new Map<string, { state: string; profile: SessionProfile }>();
   const revoked = new Set<string>();
   const preferences = new Map<string, StoredPreferences>();
   const usedWords = new Map<string, number>();
+  const usedMeetingSeconds = new Map<string, number>();
   let apiTokensValidFromMs = 0;
 
   return {
@@ -62,6 +65,8 @@ export function createAccounts(script: Script) {
 
     countWords: (userId: string, words: number) =>
       void usedWords.set(userId, (usedWords.get(userId) ?? 0) + words),
+    countMeetingSeconds: (userId: string, seconds: number) =>
+      void usedMeetingSeconds.set(userId, (usedMeetingSeconds.get(userId) ?? 0) + seconds),
     profileOf(profile: SessionProfile): AccountProfile {
       const isPro = profile.tier === "pro";
       const now = new Date();
@@ -74,7 +79,10 @@ export function createAccounts(script: Script) {
             limitWords: isPro ? null : 4000,
           },
           copilot: { usedUses: 0, limitUses: isPro ? null : 50 },
-          cloudMeetings: { usedSeconds: 0, limitSeconds: isPro ? 36_000 : 0 },
+          cloudMeetings: {
+            usedSeconds: usedMeetingSeconds.get(profile.userId) ?? 0,
+            limitSeconds: isPro ? 36_000 : 0,
+          },
         },
         resetAt: new Date(Date.UTC(now.getUTCFullYear(), now.getUTCMonth() + 1)).toISOString(),
         referral: {

@@ -13,7 +13,7 @@ const MODEL_RATE_HZ = 16000;
 // second search over the whole utterance, which would take 200 ms more, is off.
 // A microphone that has just opened gives a third of a second of faint noise. Taken for speech, it
 // would set the level for what follows, and not a word would be understood.
-const LISTEN =
+export const LISTEN =
   "pocketsphinx_continuous -infile /dev/stdin -logfn /dev/null -fwdflat no -vad_startspeech 30 -vad_prespeech 40";
 
 /** `pcmRateHz` is the rate of raw PCM16, or null for a file whose format speaks for itself. */

@@ -42,6 +42,8 @@ export function createScript() {
     sessionLifetimeMs: 15 * 60_000,
     apiTokenLifetimeMs: 60 * 60_000,
     refuseTaskChanges: false,
+    /** What every cloud meeting is allowed, in place of what the account has left. */
+    meetingSeconds: null as number | null,
     /** Sign every socket in, and break it at the first sound. */
     breaksAtSound: false,
     clientPolicy: null as { protocolVersion: number; minimumVersion: string } | null,

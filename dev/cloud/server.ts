@@ -8,7 +8,6 @@ import {
   CLOUD_HEADERS,
   CLOUD_PATHS,
   type CloudAudioMetadata,
-  type CloudErrorBody,
   type CloudTextRequest,
   DEV_CLOUD_PORT,
   type ExecutionSessionBody,
@@ -23,8 +22,10 @@ import { errorMessage } from "../../src/shared/errors/error-message.ts";
 import { parsePreferencesWrite } from "../../src/shared/settings/cloud-shared-preferences.ts";
 import { callbackAddress, createAccounts, signInPage } from "./accounts.ts";
 import { answerEvents, type Question } from "./answer.ts";
+import { createMeetingService, SPEECH_SOCKET_PATH } from "./meetings.ts";
 import { createRealtimeService, sleepUntil } from "./realtime.ts";
 import { startRecogniser } from "./recogniser.ts";
+import { Refusal } from "./refusal.ts";
 import { createScript } from "./scripted.ts";
 import { openSession, readSessionToken, taskOf } from "./voice-sessions.ts";
 
@@ -45,16 +46,6 @@ export type ReceivedUpload = {
   audio: Uint8Array;
 };
 
-class Refusal extends Error {
-  readonly status: number;
-  readonly body: CloudErrorBody;
-  constructor(status: number, code: string, message: string, more: object = {}) {
-    super(message);
-    this.status = status;
-    this.body = { error: message, message, code, ...more };
-  }
-}
-
 type Exchange = {
   request: IncomingMessage;
   response: ServerResponse;
@@ -73,6 +64,7 @@ export async function startDevCloud(options: { port?: number; webPort?: number }
   const script = createScript();
   const accounts = createAccounts(script);
   const realtime = createRealtimeService(script, accounts.countWords);
+  const meetings = createMeetingService(script, accounts, userOf);
   const received = {
     requests: [] as ReceivedRequest[],
     uploads: [] as ReceivedUpload[],
@@ -165,6 +157,7 @@ export async function startDevCloud(options: { port?: number; webPort?: number }
       received.latencyReports.push(json(body));
       return { success: true };
     },
+    ...meetings.routes,
     "POST /batch/": ({ body }) => {
       received.analytics.push(json(body));
       return { status: 1 };
@@ -288,6 +281,9 @@ export async function startDevCloud(options: { port?: number; webPort?: number }
   const socketServer = new WebSocketServer({ noServer: true });
   server.on("upgrade", (request, socket, head) => {
     socket.on("error", () => socket.destroy());
+    if (request.url === SPEECH_SOCKET_PATH && !realtime.isDown()) {
+      return socketServer.handleUpgrade(request, socket, head, meetings.accept);
+    }
     const refusal = script.takeRefusal(CLOUD_PATHS.realtime);
     if (realtime.isDown()) return socket.destroy();
     if (refusal || request.url !== CLOUD_PATHS.realtime) {
@@ -305,6 +301,7 @@ export async function startDevCloud(options: { port?: number; webPort?: number }
     script,
     received,
     realtimeRequests: realtime.requests,
+    meetings,
     dropSocketsFor: realtime.dropFor,
     interrupt: realtime.interrupt,
     /** The network is gone: no request comes through for so long, over sockets or otherwise. */
@@ -312,12 +309,14 @@ export async function startDevCloud(options: { port?: number; webPort?: number }
       unreachableUntilMs = performance.now() + durationMs;
       server.closeAllConnections();
       realtime.dropFor(durationMs);
+      meetings.drop();
     },
     revokeApiTokens: accounts.revokeApiTokens,
     /** What the sign-in page would hand to the callback. */
     issueSignInCode: accounts.issueCode,
     stop: async () => {
       realtime.stop();
+      meetings.drop();
       await Promise.all([close(server), close(webServer)]);
     },
   };

@@ -9,9 +9,9 @@ import { runtimePolicyFor, signInPageUser } from "./plain-user.ts";
 import { startDevCloud } from "./server.ts";
 
 /** The service, and the controller's whole way to it for somebody who is signed in. */
-export async function startSignedInCloud() {
+export async function startSignedInCloud(tier: "free" | "pro" = "free") {
   const cloud = await startDevCloud({ port: 0 });
-  plainShell.shell.browse = signInPageUser("Ann", "free");
+  plainShell.shell.browse = signInPageUser("Ann", tier);
   const runtimePolicy = runtimePolicyFor(cloud);
   const auth = createAuthManager({
     runtimePolicy,
@@ -33,5 +33,5 @@ export async function startSignedInCloud() {
     registry: shell.registry,
     getCloudBaseUrl: () => cloud.baseUrl,
   });
-  return { cloud, shell, sockets };
+  return { cloud, shell, sockets, ctx };
 }

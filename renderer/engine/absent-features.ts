@@ -1,6 +1,5 @@
 import type { ExecutionSession } from "../../src/shared/cloud/protocol.ts";
 import type { LlmDiagnostics } from "../../src/shared/copilot/panel-messages.ts";
-import type { MeetingUiSnapshot } from "../../src/shared/engine/engine-state.ts";
 import type { TraceDetail } from "../../src/shared/history/trace-detail.ts";
 import type { ActiveWindowInfo } from "../../src/shared/native/active-window-info.ts";
 import type { SelectedTextCapture } from "../../src/shared/native/selected-text-capture.ts";
@@ -9,11 +8,10 @@ import type { CopilotContextSnapshot, ScreenshotSeed } from "./copilot/copilot-c
 import { createEmptySelectedTextCapture } from "./copilot/selected-text.ts";
 import { state } from "./state/runtime-state.ts";
 
-// Copilot's context and answers, and meetings, are not built yet. The engine calls them here, and
+// Copilot's context and answers are not built yet. The engine calls them here, and
 // only here, and is told that nothing is there.
 
 const NO_COPILOT_MESSAGE = "Copilot is not available in this version.";
-const NO_MEETINGS_MESSAGE = "Meetings are not available in this version.";
 
 // ---- Copilot context
 
@@ -129,61 +127,5 @@ export async function processWithCopilotLlm(
 
 /** Whether the panel was told that its recording is over. */
 export function notifyCopilotPanelRecordingDone(_record: Record<string, unknown>): boolean {
-  return false;
-}
-
-// ---- Meetings
-
-const NO_MEETING: MeetingUiSnapshot = Object.freeze({
-  statusText: "Unavailable",
-  statusState: "idle",
-  timerText: "00:00",
-  errorMessage: "",
-  isMeetingStarting: false,
-  isMeetingActive: false,
-  isMeetingProcessing: false,
-  toggleLabel: "Start Meeting",
-  toggleDisabled: true,
-  toggleIsRecording: false,
-  captureMode: "both",
-  captureModeDisabled: true,
-  identifySpeakers: true,
-  identifySpeakersDisabled: true,
-  copyVisible: false,
-  copyButtonLabel: "Copy Transcript",
-  transcriptEmptyText: NO_MEETINGS_MESSAGE,
-  utterances: [],
-  finalizedUtterances: [],
-  provisionalUtterances: [],
-  paragraphs: [],
-  speakerNames: {},
-  speakerLabels: [],
-});
-
-export function getMeetingUiSnapshot(): MeetingUiSnapshot {
-  return NO_MEETING;
-}
-
-export function subscribeMeetingUiState(
-  _listener: (snapshot: MeetingUiSnapshot) => void,
-): () => void {
-  return () => {};
-}
-
-export function toggleMeeting(): void {}
-
-export async function setMeetingCaptureMode(_mode: string): Promise<boolean> {
-  return false;
-}
-
-export async function setMeetingIdentifySpeakers(_enabled: boolean): Promise<boolean> {
-  return false;
-}
-
-export function setMeetingSpeakerName(_label: string, _name: string): void {}
-
-export async function copyMeetingTranscript(): Promise<void> {}
-
-export async function abortMeetingAfterSuspend(): Promise<boolean> {
   return false;
 }

@@ -6,6 +6,7 @@ import type {
 } from "../../src/shared/engine/engine-commands.ts";
 import { setRuntimeField } from "../../src/shared/engine/runtime-adapter.ts";
 import type { PageBridge } from "../../src/shared/ipc/page-bridge.ts";
+import { DEFAULT_CONFIG } from "../../src/shared/settings/config-defaults.ts";
 import { startVoiceEngine } from "./boot.ts";
 import { recordingLifecycle } from "./state/runtime-state.ts";
 
@@ -14,7 +15,7 @@ function createController() {
   const said: unknown[][] = [];
   const listeners = new Map<string, (payload: unknown) => unknown>();
   const answers: Record<string, unknown> = {
-    getConfig: { app: { microphone: {} }, cleanupRules: null },
+    getConfig: DEFAULT_CONFIG,
     getRuntimePolicy: {},
     getAuthState: signedOutAuthState(),
     getOverlayTranscriptionImproveEnabled: true,
@@ -56,6 +57,7 @@ describe("engine page", () => {
       "registerRendererHealth",
       "engineReady",
       "publishEngineState",
+      "getLatestMeetingDraft",
     ]);
     const whole = engine.said.find(([member]) => member === "publishEngineState")?.[1];
     expect(whole).toMatchObject({

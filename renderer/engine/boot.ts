@@ -8,6 +8,7 @@ import { readControllerImproveWriting } from "./controls/improve-writing.ts";
 import { handleEnginePowerEvent } from "./controls/power-events.ts";
 import { cancelQuickRecording } from "./controls/runtime-actions.ts";
 import { serveEngineCommands } from "./engine-command-table.ts";
+import { showInterruptedMeeting } from "./meetings/meeting-interruption.ts";
 import { createRepeatedActionFilter, handleEngineOverlayAction } from "./pill/overlay-actions.ts";
 import { setError, setStatus, updateCopyButtonState } from "./state/dictation-panel.ts";
 import { applyEngineRuntimeUpdate } from "./state/settings-sync.ts";
@@ -74,4 +75,5 @@ export async function startVoiceEngine(): Promise<void> {
   api.publishEngineState(getEngineStateSnapshot());
   api.registerRendererHealth?.("engine");
   api.engineReady();
+  void showInterruptedMeeting();
 }

@@ -1,19 +1,19 @@
 import type { EngineCommand, EngineCommands } from "../../src/shared/engine/engine-commands.ts";
 import { errorMessage } from "../../src/shared/errors/error-message.ts";
 import { bridge } from "../../src/shared/ipc/page-bridge.ts";
-import {
-  copyMeetingTranscript,
-  setMeetingCaptureMode,
-  setMeetingIdentifySpeakers,
-  setMeetingSpeakerName,
-  toggleMeeting,
-} from "./absent-features.ts";
 import type { EngineHotkeyHandler } from "./controls/hotkey-handler.ts";
 import {
   processHistoryRetryRequest,
   setOverlayImproveWritingEnabled,
   toggleRecording,
 } from "./controls/runtime-actions.ts";
+import {
+  copyMeetingTranscript,
+  setMeetingCaptureMode,
+  setMeetingIdentifySpeakers,
+  toggleMeeting,
+} from "./meetings/meeting-commands.ts";
+import { setMeetingSpeakerName } from "./meetings/meeting-view.ts";
 import {
   copyLastTranscription,
   setError,

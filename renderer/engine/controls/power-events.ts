@@ -1,8 +1,11 @@
 import type { PowerEventPayload } from "../../../src/shared/engine/voice-types.ts";
 import { shouldRunWakeRecoveryWork } from "../../../src/shared/engine/wake-recovery.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
-import { abortMeetingAfterSuspend, getMeetingUiSnapshot } from "../absent-features.ts";
 import { teardownQuickRecordingMicrophone } from "../audio/microphone.ts";
+import {
+  abortMeetingAfterSuspend,
+  showInterruptedMeeting,
+} from "../meetings/meeting-interruption.ts";
 import { setStatus } from "../state/dictation-panel.ts";
 import { cancelQuickRecording, startWakePrewarm } from "./runtime-actions.ts";
 
@@ -11,7 +14,7 @@ let sawSuspend = false;
 
 function handleSuspend(): void {
   sawSuspend = true;
-  if (getMeetingUiSnapshot().isMeetingActive) void abortMeetingAfterSuspend();
+  void abortMeetingAfterSuspend();
   cancelQuickRecording();
   teardownQuickRecordingMicrophone();
   setStatus("Idle", "idle");
@@ -31,4 +34,5 @@ export function handleEnginePowerEvent({
   if (!shouldRunWakeRecoveryWork(type, sawSuspend, wakeRecoveryCompleted)) return;
   sawSuspend = false;
   void startWakePrewarm();
+  void showInterruptedMeeting();
 }

@@ -2,13 +2,13 @@ import { getRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
 import type { HistoryListItem } from "../../../src/shared/history/history-records.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { OverlayAction } from "../../../src/shared/overlay/overlay-action.ts";
-import { getMeetingUiSnapshot, toggleMeeting } from "../absent-features.ts";
 import { handleOverlayAction, processHistoryRetryRequest } from "../controls/runtime-actions.ts";
 import {
   applyHistoryRetryResult,
   deliverHistoryRetryOutput,
   describeHistoryRetryResult,
 } from "../history/history-retry.ts";
+import { stopMeeting } from "../meetings/meeting-stop.ts";
 import {
   setError,
   setLastTranscriptionRequestId,
@@ -92,8 +92,8 @@ export async function handleEngineOverlayAction(action: OverlayAction): Promise<
     return;
   }
   if (action.mode === "meeting") {
-    const isEnding = type === "stop" || type === "cancel";
-    if (isEnding && getMeetingUiSnapshot().isMeetingActive) toggleMeeting();
+    // A meeting is never thrown away: its cancel saves it too.
+    if (type === "stop" || type === "cancel") void stopMeeting();
     return;
   }
   await handleOverlayAction(action);

@@ -58,6 +58,7 @@ export interface FailureToastOptions {
   durationMs?: number;
   cooldownMs?: number;
   destination?: OverlayToastDestination | null;
+  /** Left out, the kind of failure decides. */
   retryable?: boolean;
   requestId?: string;
 }
@@ -75,7 +76,7 @@ export function showRuntimeFailureToast(
     durationMs = 4500,
     cooldownMs = DEFAULT_COOLDOWN_MS,
     destination = null,
-    retryable = false,
+    retryable,
     requestId = "",
   }: FailureToastOptions = {},
 ): boolean {
@@ -89,7 +90,7 @@ export function showRuntimeFailureToast(
     variant: "error",
     durationMs,
     destination: destination ?? DESTINATION_OF_RECOVERY[recovery] ?? null,
-    action: retryable || recovery === "retry" ? retry : null,
+    action: (retryable ?? recovery === "retry") ? retry : null,
     diagnosticText: failure.diagnosticText,
     dedupeKey,
     cooldownMs,

@@ -13,7 +13,7 @@ import {
   subscribeTracePanelState,
 } from "../../../src/shared/history/live-trace.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
-import { getMeetingUiSnapshot, subscribeMeetingUiState } from "../absent-features.ts";
+import { getMeetingUiSnapshot, subscribeMeetingUiState } from "../meetings/meeting-view.ts";
 import {
   getVoiceSessionLifecycleSnapshot,
   subscribeVoiceSessionLifecycle,

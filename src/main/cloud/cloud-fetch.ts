@@ -3,6 +3,7 @@ import { app, net } from "electron";
 import {
   CLIENT_PROTOCOL_VERSION,
   CLOUD_HEADERS,
+  CLOUD_PATHS,
   UPDATE_REQUIRED_CODE,
   UPDATE_REQUIRED_MESSAGE,
 } from "../../shared/cloud/protocol.ts";
@@ -72,7 +73,7 @@ export function isOnOriginOf(address: URL, base: string): boolean {
 
 /** A running meeting must still be able to end: only its admission counts as new work. */
 function startsNewWork(path: string): boolean {
-  return path.startsWith("/v2/ai/") || path === "/v2/meeting/session";
+  return path.startsWith("/v2/ai/") || path === CLOUD_PATHS.meetingSession;
 }
 
 function updateRequiredAnswer(): Response {

@@ -1,4 +1,3 @@
-import tls from "node:tls";
 import { app, type WebContents } from "electron";
 import { WebSocket } from "ws";
 import {
@@ -10,6 +9,7 @@ import {
 import type { RealtimeSocketEvent } from "../../shared/ipc/contract.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
 import { whenPageLeaves } from "./page-departure.ts";
+import { trustedRootsFor } from "./trusted-roots.ts";
 
 type PageSockets = { sockets: Map<string, WebSocket>; stopWatching: () => void };
 
@@ -100,16 +100,8 @@ function connect(address: string): WebSocket {
       [CLOUD_HEADERS.clientVersion]: app.getVersion(),
       [CLOUD_HEADERS.protocolVersion]: String(CLIENT_PROTOCOL_VERSION),
     },
-    ...(address.startsWith("wss:") ? { ca: trustedRoots() } : {}),
+    ...trustedRootsFor(address),
   });
-}
-
-let roots: string[] | null = null;
-
-/** Companies that read their own traffic add their root to the system's store, not to Node's. */
-function trustedRoots(): string[] {
-  roots ??= [...tls.getCACertificates("default"), ...tls.getCACertificates("system")];
-  return roots;
 }
 
 function isRealtimeEndpoint(address: string, base: string): boolean {

@@ -14,6 +14,9 @@ export const CLOUD_PATHS = {
   account: "/v1/account",
   preferences: "/v1/preferences",
   clientPolicy: "/client-policy",
+  /** The admission; a running meeting's actions follow as a further part. */
+  meetingSession: "/v2/meeting/session",
+  speakerNames: "/v2/meeting/speaker-names",
   /** A folder with "latest.yml" and the installers it names. */
   updateFeed: "/desktop-updates",
 } as const;
@@ -26,6 +29,7 @@ export const CLOUD_HEADERS = {
   executionSession: "x-tovrin-execution-session",
   attemptKind: "x-tovrin-attempt-kind",
   attemptOrdinal: "x-tovrin-attempt-ordinal",
+  meetingSession: "x-tovrin-meeting-session",
 } as const;
 
 export const UPDATE_REQUIRED_CODE = "update_required";

@@ -1,0 +1,88 @@
+import { errorMessage } from "../../../src/shared/errors/error-message.ts";
+import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+import type { CloudMeetingRealtimeEvent } from "../../../src/shared/meetings/cloud-meeting.ts";
+import { refreshAccountAfterCloudSuccess } from "../cloud/account-refresh.ts";
+import { keepDraftUpToDate } from "./meeting-drafts.ts";
+import type { MeetingPcmFrame } from "./meeting-pcm-recorder.ts";
+import { updateMeetingView } from "./meeting-view.ts";
+import type { MeetingRoute, RunningMeeting } from "./running-meeting.ts";
+import { normalizeMeetingUtterances, reportTranscriptionIssue } from "./transcript-events.ts";
+
+/** Both sides go out apart, and come back as one transcript. */
+export async function startCloudMeetingRealtime(meeting: RunningMeeting): Promise<MeetingRoute> {
+  const { captureMode, requestId: traceId, diagnostics } = meeting;
+  let executionId = "";
+  let isOver = false;
+
+  function follow(event: CloudMeetingRealtimeEvent): void {
+    if (event.type === "error") {
+      const message = `Cloud meeting transcription issue: ${event.error || "Unknown error"}`;
+      reportTranscriptionIssue(message, "meeting:cloud_realtime_error");
+      return;
+    }
+    if (event.executionId !== executionId) return;
+    diagnostics.soniox = event.diagnostics;
+    const finalizedUtterances = normalizeMeetingUtterances(event.utterances, true);
+    updateMeetingView({
+      finalizedUtterances,
+      provisionalUtterances: normalizeMeetingUtterances(event.provisionalUtterances, false),
+      errorMessage: "",
+    });
+    if (finalizedUtterances.length > 0) void keepDraftUpToDate(meeting);
+  }
+
+  async function sendFrame({ cleanedMic: mic, system }: MeetingPcmFrame): Promise<void> {
+    try {
+      const answer = await bridge().sendCloudMeetingRealtimeAudio({
+        mic,
+        ...(system && { system }),
+      });
+      if (answer.success || isOver) return;
+      console.warn("Cloud meeting audio frame was not accepted:", answer.error);
+    } catch (error) {
+      if (!isOver) console.warn("Cloud meeting audio IPC failed:", errorMessage(error));
+    }
+  }
+
+  // Before the start, so that nothing of the new session is missed.
+  const stopFollowing = bridge().onCloudMeetingRealtimeEvent(follow);
+  const end = () => {
+    isOver = true;
+    stopFollowing();
+  };
+
+  try {
+    const answer = await bridge().startCloudMeetingRealtime({ captureMode, traceId });
+    if (!answer.success) {
+      throw new Error(answer.error || "Could not start cloud meeting transcription.");
+    }
+    executionId = answer.executionId;
+    return {
+      allowedSeconds: Math.max(1, Math.floor(answer.allowedSeconds) || 0),
+      sendFrame: (frame) => void sendFrame(frame),
+      async stop() {
+        try {
+          const ended = await bridge().stopCloudMeetingRealtime();
+          if (!ended.success) {
+            throw new Error(ended.error || "Cloud meeting transcription did not finalize cleanly.");
+          }
+          diagnostics.soniox = ended.diagnostics;
+          updateMeetingView({
+            finalizedUtterances: normalizeMeetingUtterances(ended.utterances, true),
+            provisionalUtterances: [],
+          });
+          void refreshAccountAfterCloudSuccess();
+        } finally {
+          end();
+        }
+      },
+      async cancel() {
+        end();
+        await bridge().cancelCloudMeetingRealtime();
+      },
+    };
+  } catch (error) {
+    end();
+    throw error;
+  }
+}

@@ -1,0 +1,181 @@
+import { errorMessage } from "../../../src/shared/errors/error-message.ts";
+import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+import { playSound } from "../pill/cues.ts";
+import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
+import { START_SOUND_SRC, state } from "../state/runtime-state.ts";
+import { inspectMeetingCaptureSession } from "./capture-inspection.ts";
+import { startCloudMeetingRealtime } from "./cloud-meeting-route.ts";
+import { startLocalMeetingRealtime } from "./local-meeting-route.ts";
+import { startMeetingClock } from "./meeting-clock.ts";
+import {
+  acquireMeetingMicStream,
+  acquireMeetingSystemAudioStream,
+  type OpenedDevice,
+  releaseMeetingDevices,
+} from "./meeting-devices.ts";
+import { createEmptyMeetingDiagnostics } from "./meeting-diagnostics.ts";
+import { checkpointMeetingDraft } from "./meeting-drafts.ts";
+import { createMeetingPcmRecorder, type MeetingPcmFrame } from "./meeting-pcm-recorder.ts";
+import { meetingPill } from "./meeting-pill.ts";
+import { stopMeeting } from "./meeting-stop.ts";
+import {
+  clearMeetingView,
+  isMeetingActive,
+  meetingSession,
+  setMeetingError,
+  updateMeetingView,
+} from "./meeting-view.ts";
+import { getMeetingDspPresetForCaptureMode } from "./microphone-presets.ts";
+import { type RunningMeeting, setRunningMeeting } from "./running-meeting.ts";
+
+const SIGN_IN_MESSAGE = "Sign in to use meeting transcription.";
+
+/** Settings that change during the meeting are for the next one. */
+function createRunningMeeting(): RunningMeeting {
+  const captureMode = state.config?.meeting.captureMode ?? "both";
+  return {
+    requestId: crypto.randomUUID(),
+    executionMode: state.config?.routing.meeting.mode ?? "cloud",
+    captureMode,
+    startedAtMs: Date.now(),
+    micStream: null,
+    systemStream: null,
+    recorder: null,
+    route: null,
+    diagnostics: createEmptyMeetingDiagnostics(captureMode),
+    draftStatus: "recording",
+    isWritingDraft: false,
+    isDraftBehind: false,
+    debugMicChunks: null,
+    stopClock: () => {},
+  };
+}
+
+function handleMeetingPcmFrame(meeting: RunningMeeting, frame: MeetingPcmFrame): void {
+  const { diagnostics, debugMicChunks, route } = meeting;
+  const isNews = diagnostics.audio.aecState !== "fallback";
+  diagnostics.audio = frame.diagnostics;
+  if (isNews && frame.diagnostics.aecState === "fallback") {
+    showRuntimeToast({
+      title: "Echo cancellation limited",
+      message: "Tovrin is reducing likely speaker echo while preserving clear microphone speech.",
+      variant: "warning",
+      durationMs: 5000,
+      dedupeKey: "meeting:aec_fallback",
+    });
+  }
+  debugMicChunks?.push(frame.cleanedMic);
+  route?.sendFrame(frame);
+}
+
+async function openDevices(meeting: RunningMeeting): Promise<void> {
+  const preset = getMeetingDspPresetForCaptureMode(meeting.captureMode);
+  let source = "Microphone";
+  try {
+    const mic = await acquireMeetingMicStream(preset);
+    meeting.micStream = mic.stream;
+    let system: OpenedDevice | null = null;
+    if (meeting.captureMode === "both") {
+      source = "System audio";
+      system = await acquireMeetingSystemAudioStream();
+      meeting.systemStream = system.stream;
+    }
+    meeting.startedAtMs = Date.now();
+    meeting.diagnostics.captureSession = {
+      requestedMicDspPreset: preset,
+      ...inspectMeetingCaptureSession({
+        micStream: mic.stream,
+        systemStream: meeting.systemStream,
+        requestedMicConstraints: mic.requestedConstraints,
+        requestedSystemConstraints: system?.requestedConstraints,
+        collectedAtMs: meeting.startedAtMs,
+      }),
+    };
+  } catch (error) {
+    throw new Error(`${source} access failed: ${errorMessage(error)}`, { cause: error });
+  }
+}
+
+async function startTranscribing(meeting: RunningMeeting): Promise<void> {
+  const { executionMode, captureMode, micStream, systemStream } = meeting;
+  try {
+    const { enabled } = await bridge().getMeetingDebugAudioEnabled();
+    if (enabled && captureMode === "microphone") meeting.debugMicChunks = [];
+    meeting.route = await (executionMode === "local"
+      ? startLocalMeetingRealtime()
+      : startCloudMeetingRealtime(meeting));
+    meeting.recorder = await createMeetingPcmRecorder({
+      captureMode,
+      micStream,
+      systemStream,
+      onFrame: (frame) => handleMeetingPcmFrame(meeting, frame),
+    });
+    await meeting.recorder.start();
+  } catch (error) {
+    const message = `Meeting recording setup failed: ${errorMessage(error)}`;
+    throw new Error(message, { cause: error });
+  }
+}
+
+async function abandonStart(meeting: RunningMeeting, message: string, dedupeKey: string) {
+  releaseMeetingDevices(meeting);
+  await meeting.recorder?.dispose();
+  await meeting.route?.cancel().catch(() => {});
+  setRunningMeeting(null);
+  meetingSession.reset();
+  updateMeetingView({ statusText: "Error", statusState: "idle", errorMessage: message });
+  showRuntimeFailureToast(message, {
+    title: "Meeting start failed",
+    dedupeKey,
+    retryable: false,
+  });
+  meetingPill.hide();
+}
+
+/** Its failures are told to the user; it never rejects. */
+export async function startMeeting(): Promise<void> {
+  if (!state.authState.entitlements.meetingAccess) {
+    setMeetingError(SIGN_IN_MESSAGE);
+    showRuntimeToast({
+      title: "Sign-in required",
+      message: SIGN_IN_MESSAGE,
+      variant: "warning",
+      durationMs: 3500,
+      dedupeKey: "meeting:sign_in_required",
+    });
+    return;
+  }
+  const meeting = createRunningMeeting();
+  // What is left of a meeting that was cut short gives way.
+  if (meetingSession.getSnapshot().phase === "recoverable") meetingSession.reset();
+  meetingSession.begin(meeting);
+  setRunningMeeting(meeting);
+  updateMeetingView({ statusText: "Starting...", statusState: "processing", errorMessage: "" });
+  meetingPill.showStarting();
+
+  try {
+    await openDevices(meeting);
+  } catch (error) {
+    return abandonStart(meeting, errorMessage(error), "meeting:microphone_access_failed");
+  }
+  clearMeetingView({ statusText: "Starting...", statusState: "processing" });
+  try {
+    await startTranscribing(meeting);
+  } catch (error) {
+    return abandonStart(meeting, errorMessage(error), "meeting:recorder_setup_failed");
+  }
+
+  meetingSession.recording();
+  updateMeetingView({
+    statusText: "Recording",
+    statusState: "recording",
+    errorMessage: "",
+    transcriptEmptyText: "Listening...",
+  });
+  await checkpointMeetingDraft(meeting);
+  // A stop that came meanwhile would leave a clock running for good.
+  if (!isMeetingActive()) return;
+  const { allowedSeconds = null } = meeting.route ?? {};
+  meeting.stopClock = startMeetingClock(allowedSeconds, () => void stopMeeting());
+  if (state.config?.app.audioCues.start !== false) playSound(START_SOUND_SRC);
+}

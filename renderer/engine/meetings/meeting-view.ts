@@ -1,0 +1,123 @@
+import type { MeetingUiSnapshot } from "../../../src/shared/engine/engine-state.ts";
+import { subscribeRuntimeState } from "../../../src/shared/engine/runtime-adapter.ts";
+import type {
+  MeetingUtterance,
+  SpeakerNames,
+} from "../../../src/shared/history/history-records.ts";
+import {
+  formatMeetingTime,
+  groupMeetingTranscriptParagraphs,
+} from "../../../src/shared/meetings/transcript-text.ts";
+import { createNotice } from "../../../src/shared/notice.ts";
+import { state } from "../state/runtime-state.ts";
+import { createMeetingSessionController, type MeetingPhase } from "./meeting-session-controller.ts";
+
+/** What the panel shows of the running meeting, or of the last one, which stays on screen. */
+export interface MeetingView {
+  statusText: string;
+  statusState: "idle" | "processing" | "recording";
+  errorMessage: string;
+  /** Ticks of the meeting's clock. */
+  elapsedSeconds: number;
+  finalizedUtterances: MeetingUtterance[];
+  /** The cloud's guesses at what is being said now. */
+  provisionalUtterances: MeetingUtterance[];
+  speakerNames: SpeakerNames;
+  copyVisible: boolean;
+  copyButtonLabel: string;
+  transcriptEmptyText: string;
+}
+
+const EMPTY_VIEW: MeetingView = {
+  statusText: "Ready",
+  statusState: "idle",
+  errorMessage: "",
+  elapsedSeconds: 0,
+  finalizedUtterances: [],
+  provisionalUtterances: [],
+  speakerNames: {},
+  copyVisible: false,
+  copyButtonLabel: "Copy Transcript",
+  transcriptEmptyText: "Start a meeting to begin transcribing.",
+};
+
+export const meetingSession = createMeetingSessionController();
+
+let view = EMPTY_VIEW;
+const notice = createNotice<MeetingUiSnapshot>("Meeting UI");
+
+export const subscribeMeetingUiState = notice.subscribe;
+export const getMeetingView = (): Readonly<MeetingView> => view;
+
+const emitMeetingUiState = () => notice.emit(getMeetingUiSnapshot());
+
+export function updateMeetingView(change: Partial<MeetingView>): void {
+  view = { ...view, ...change };
+  emitMeetingUiState();
+}
+
+export function clearMeetingView(change: Partial<MeetingView> = {}): void {
+  updateMeetingView({ ...EMPTY_VIEW, ...change });
+}
+
+export function setMeetingBadge(text: string, statusState: MeetingView["statusState"]): void {
+  updateMeetingView({ statusText: text, statusState });
+}
+
+export const setMeetingError = (errorMessage: string) => updateMeetingView({ errorMessage });
+
+export const isMeetingActive = () => meetingSession.getSnapshot().phase === "recording";
+
+/** A meeting is on its way, running or being saved. */
+export const isMeetingBusy = () =>
+  ["starting", "recording", "finalizing"].includes(meetingSession.getSnapshot().phase);
+
+export const identifiesSpeakers = () => state.config?.meeting.identifySpeakers !== false;
+
+function getToggleLabel(phase: MeetingPhase): string {
+  if (phase === "starting") return "Starting...";
+  if (phase === "finalizing") return "Processing...";
+  return phase === "recording" ? "Stop Meeting" : "Start Meeting";
+}
+
+export function getMeetingUiSnapshot(): MeetingUiSnapshot {
+  const { elapsedSeconds, ...shown } = view;
+  const { phase } = meetingSession.getSnapshot();
+  const isMeetingStarting = phase === "starting";
+  const isMeetingProcessing = phase === "finalizing";
+  const isBusy = isMeetingBusy();
+  const identifySpeakers = identifiesSpeakers();
+  const utterances = [...view.finalizedUtterances, ...view.provisionalUtterances];
+  const labels = utterances.map(({ speaker }) => speaker).filter(Boolean);
+  return {
+    ...shown,
+    timerText: formatMeetingTime(elapsedSeconds),
+    isMeetingStarting,
+    isMeetingActive: isMeetingActive(),
+    isMeetingProcessing,
+    toggleLabel: getToggleLabel(phase),
+    toggleDisabled: isMeetingStarting || isMeetingProcessing,
+    toggleIsRecording: isMeetingActive(),
+    captureMode: state.config?.meeting.captureMode ?? "both",
+    captureModeDisabled: isBusy,
+    identifySpeakers,
+    identifySpeakersDisabled: isBusy,
+    utterances,
+    paragraphs: groupMeetingTranscriptParagraphs(utterances, { identifySpeakers }),
+    speakerLabels: identifySpeakers ? [...new Set(labels)] : [],
+  };
+}
+
+/** Accepted at any time. After the meeting was saved it changes only what is shown and copied. */
+export function setMeetingSpeakerName(label: string, name: string): void {
+  const key = label.trim();
+  if (!key) return;
+  const { [key]: _, ...others } = view.speakerNames;
+  const given = name.trim();
+  updateMeetingView({ speakerNames: given ? { ...others, [key]: given } : others });
+}
+
+// The panel shows two of the settings, which may also change elsewhere.
+subscribeRuntimeState(({ key }) => {
+  if (key === "config") emitMeetingUiState();
+});

@@ -1,0 +1,40 @@
+import type { MeetingDraftStatus } from "../../../src/shared/history/history-records.ts";
+import type { MeetingDiagnostics } from "./meeting-diagnostics.ts";
+import type { MeetingPcmFrame, MeetingPcmRecorder } from "./meeting-pcm-recorder.ts";
+import type { MeetingTerms } from "./meeting-session-controller.ts";
+
+/** Where a meeting's sound becomes its transcript. */
+export interface MeetingRoute {
+  /** Null where the meeting may last as long as it likes. */
+  allowedSeconds: number | null;
+  sendFrame(frame: MeetingPcmFrame): void;
+  /** Settles once the whole transcript is there; rejects with what went wrong. */
+  stop(): Promise<void>;
+  cancel(): Promise<void>;
+}
+
+/** One meeting, from its first device to its last word. What comes late finds its own here. */
+export interface RunningMeeting extends MeetingTerms {
+  /** When its sound began. */
+  startedAtMs: number;
+  micStream: MediaStream | null;
+  systemStream: MediaStream | null;
+  recorder: MeetingPcmRecorder | null;
+  route: MeetingRoute | null;
+  diagnostics: MeetingDiagnostics;
+  draftStatus: MeetingDraftStatus;
+  isWritingDraft: boolean;
+  /** The transcript has changed since the draft that is being written. */
+  isDraftBehind: boolean;
+  /** All that one microphone heard, on a development machine; else null. */
+  debugMicChunks: Uint8Array<ArrayBuffer>[] | null;
+  stopClock: () => void;
+}
+
+let runningMeeting: RunningMeeting | null = null;
+
+export const getRunningMeeting = (): RunningMeeting | null => runningMeeting;
+
+export function setRunningMeeting(meeting: RunningMeeting | null): void {
+  runningMeeting = meeting;
+}
