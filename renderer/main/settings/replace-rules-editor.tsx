@@ -1,0 +1,140 @@
+import { ChevronDown, Plus, Trash2 } from "lucide-react";
+import { Button } from "../../ui/button.tsx";
+import { Checkbox } from "../../ui/checkbox.tsx";
+import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "../../ui/collapsible.tsx";
+import { Input } from "../../ui/input.tsx";
+import { NativeSelect } from "../../ui/native-select.tsx";
+import { IconActionButton } from "../layout/icon-action-button.tsx";
+import { DescriptionText } from "../layout/texts.tsx";
+import { type CleanupEditorRow, useSettingsUiStore } from "./settings-ui-store.ts";
+
+const NEW_RULE: CleanupEditorRow = { pattern: "", replace: "", flags: "g", wholeWord: false };
+const FLAG_LABELS: Record<CleanupEditorRow["flags"], string> = {
+  g: "All matches",
+  gi: "All, ignore case",
+  gip: "All, preserve case",
+};
+const COLUMNS = "md:grid-cols-[1fr_1fr_6rem_11rem_2rem]";
+
+interface RuleRowProps {
+  rule: CleanupEditorRow;
+  onChange: (changes: Partial<CleanupEditorRow>) => void;
+  onDelete: () => void;
+}
+
+function RuleRow({ rule, onChange, onDelete }: RuleRowProps) {
+  return (
+    <li className={`grid items-center gap-2 py-2 ${COLUMNS}`}>
+      <Input
+        aria-label="Pattern"
+        placeholder="text or regex"
+        title="Type text or regex. You can also enter – or — directly."
+        className="font-mono"
+        value={rule.pattern}
+        onChange={({ target }) => onChange({ pattern: target.value })}
+      />
+      <Input
+        aria-label="Replace with"
+        placeholder="replacement"
+        value={rule.replace}
+        onChange={({ target }) => onChange({ replace: target.value })}
+      />
+      {/* biome-ignore lint/a11y/noLabelWithoutControl: the checkbox is a button of the kit */}
+      <label
+        className="flex items-center gap-2 text-sm md:justify-center"
+        title="Matches whole words only: the pattern gets the word boundary \b on both sides."
+      >
+        <Checkbox
+          checked={rule.wholeWord}
+          onCheckedChange={(checked) => onChange({ wholeWord: checked === true })}
+        />
+        <span className="md:sr-only">Whole word</span>
+      </label>
+      <NativeSelect
+        aria-label="Flags"
+        value={rule.flags}
+        onChange={({ target }) => onChange({ flags: target.value as CleanupEditorRow["flags"] })}
+      >
+        {Object.entries(FLAG_LABELS).map(([flags, label]) => (
+          <option key={flags} value={flags}>
+            {label}
+          </option>
+        ))}
+      </NativeSelect>
+      <IconActionButton
+        variant="ghost"
+        aria-label="Delete rule"
+        tooltip="Delete rule"
+        onClick={onDelete}
+      >
+        <Trash2 />
+      </IconActionButton>
+    </li>
+  );
+}
+
+export interface ReplaceRulesEditorProps {
+  rules: readonly CleanupEditorRow[];
+  onChange: (rules: CleanupEditorRow[]) => void;
+}
+
+export function ReplaceRulesEditor({ rules, onChange }: ReplaceRulesEditorProps) {
+  const isOpen = useSettingsUiStore((store) => store.cleanupRulesExpanded);
+  const setOpen = (cleanupRulesExpanded: boolean) =>
+    useSettingsUiStore.setState({ cleanupRulesExpanded });
+  return (
+    <Collapsible open={isOpen} onOpenChange={setOpen} className="grid gap-3">
+      <CollapsibleTrigger asChild>
+        <Button variant="outline" className="group w-full justify-between">
+          {`Replace rules (${rules.length.toLocaleString()})`}
+          <span className="flex items-center gap-2 text-muted-foreground">
+            View and edit
+            <ChevronDown className="size-4 transition-transform group-data-[state=open]:rotate-180" />
+          </span>
+        </Button>
+      </CollapsibleTrigger>
+      <CollapsibleContent className="grid gap-3">
+        <div className="max-h-[360px] overflow-y-auto">
+          {rules.length > 0 && (
+            <div
+              aria-hidden
+              className={`sticky top-0 z-1 hidden gap-2 bg-card py-1 text-muted-foreground text-xs md:grid ${COLUMNS}`}
+            >
+              <span>Pattern</span>
+              <span>Replace with</span>
+              <span className="text-center">Whole word</span>
+              <span>Flags</span>
+              <span className="sr-only">Delete</span>
+            </div>
+          )}
+          <ul>
+            {rules.map((rule, index) => (
+              <RuleRow
+                // biome-ignore lint/suspicious/noArrayIndexKey: rules have no name but their place
+                key={index}
+                rule={rule}
+                onChange={(changes) =>
+                  onChange(rules.map((other, i) => (i === index ? { ...rule, ...changes } : other)))
+                }
+                onDelete={() => onChange(rules.filter((_, i) => i !== index))}
+              />
+            ))}
+          </ul>
+          {rules.length === 0 && <DescriptionText>No replace rules yet</DescriptionText>}
+        </div>
+        <Button
+          variant="outline"
+          size="sm"
+          className="justify-self-start"
+          onClick={() => {
+            setOpen(true);
+            onChange([...rules, NEW_RULE]);
+          }}
+        >
+          <Plus className="size-4" />
+          Add rule
+        </Button>
+      </CollapsibleContent>
+    </Collapsible>
+  );
+}

@@ -1,0 +1,35 @@
+import type { SettingsSectionId } from "../../../src/shared/settings/app-config.ts";
+import {
+  getCurrentOnboardingStep,
+  markOnboardingCompleted,
+} from "../onboarding/onboarding-record.ts";
+import {
+  areAllPersonalizationPagesVisited,
+  markPersonalizationPageVisited,
+  markPersonalizationPromptCompleted,
+  PERSONALIZATION_SETTINGS_PAGES,
+} from "../onboarding/personalization-prompt.ts";
+import { showUserFacingErrorToast } from "../user-facing-error-toast.ts";
+import { settingsDraftController } from "./settings-draft-controller.ts";
+import { getSettingsNavItem } from "./settings-nav-groups.ts";
+
+function rememberPersonalization(page: SettingsSectionId): void {
+  const personal = PERSONALIZATION_SETTINGS_PAGES.find((id) => id === page);
+  if (!personal) return;
+  markPersonalizationPageVisited(personal);
+  if (!areAllPersonalizationPagesVisited()) return;
+  markPersonalizationPromptCompleted();
+  if (getCurrentOnboardingStep() === "personalization") markOnboardingCompleted();
+}
+
+/** A failure is told on every page; the draft stays, so that nothing has to be typed again. */
+export async function saveSettingsPage(page: SettingsSectionId): Promise<void> {
+  const { section } = getSettingsNavItem(page);
+  if (!section) return;
+  try {
+    await settingsDraftController.save(section);
+    rememberPersonalization(page);
+  } catch (error) {
+    showUserFacingErrorToast(error, `${section} settings save`);
+  }
+}

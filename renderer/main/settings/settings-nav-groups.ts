@@ -1,0 +1,70 @@
+import {
+  AppWindow,
+  ChartColumn,
+  CircleUser,
+  Keyboard,
+  type LucideIcon,
+  MessageSquareText,
+  Mic,
+  ShieldCheck,
+  Sparkles,
+  Type,
+  UserRound,
+  Users,
+} from "lucide-react";
+import type { SettingsSectionId } from "../../../src/shared/settings/app-config.ts";
+import type { SettingsDraftSection } from "./settings-ui-store.ts";
+
+export interface SettingsNavItem {
+  id: SettingsSectionId;
+  label: string;
+  icon: LucideIcon;
+  isBeta?: true;
+  /** What its save bar saves; a page without one has nothing to save. */
+  section?: SettingsDraftSection;
+}
+
+export const SETTINGS_NAV_GROUPS: readonly { label: string; items: readonly SettingsNavItem[] }[] =
+  [
+    {
+      label: "Account",
+      items: [
+        { id: "account", label: "Account", icon: CircleUser },
+        { id: "stats", label: "Stats", icon: ChartColumn },
+      ],
+    },
+    {
+      label: "Personalization",
+      items: [
+        { id: "user-context", label: "Profile", icon: UserRound, section: "userContext" },
+        { id: "text-cleanup", label: "Text Cleanup", icon: Sparkles, section: "cleanup" },
+        { id: "output", label: "Output", icon: Type, section: "output" },
+      ],
+    },
+    {
+      label: "Modes",
+      items: [
+        { id: "transcription", label: "Dictation Mode", icon: Mic, section: "transcription" },
+        { id: "copilot", label: "Copilot Mode", icon: MessageSquareText, section: "copilot" },
+        { id: "meeting", label: "Meetings", icon: Users, isBeta: true, section: "meeting" },
+      ],
+    },
+    {
+      label: "Desktop",
+      items: [
+        { id: "hotkeys", label: "Hotkeys", icon: Keyboard, section: "hotkeys" },
+        { id: "app", label: "App", icon: AppWindow, section: "app" },
+        { id: "privacy", label: "Privacy & Data", icon: ShieldCheck, section: "privacy" },
+      ],
+    },
+  ];
+
+const ITEMS = new Map(
+  SETTINGS_NAV_GROUPS.flatMap(({ items }) => items).map((item) => [item.id, item]),
+);
+
+export function getSettingsNavItem(id: SettingsSectionId): SettingsNavItem {
+  const item = ITEMS.get(id);
+  if (!item) throw new Error(`No settings page is called "${id}".`);
+  return item;
+}

@@ -1,0 +1,5 @@
+export interface SettingsPageProps {
+  isActive: boolean;
+  /** Asks whether this page is to get its defaults back. */
+  onOpenResetDialog: () => void;
+}
