@@ -10,8 +10,8 @@ import {
   PERSONALIZATION_SETTINGS_PAGES,
 } from "../onboarding/personalization-prompt.ts";
 import { showUserFacingErrorToast } from "../user-facing-error-toast.ts";
+import { DRAFT_SECTION_OF_PAGE } from "./draft-section-of-page.ts";
 import { settingsDraftController } from "./settings-draft-controller.ts";
-import { getSettingsNavItem } from "./settings-nav-groups.ts";
 
 function rememberPersonalization(page: SettingsSectionId): void {
   const personal = PERSONALIZATION_SETTINGS_PAGES.find((id) => id === page);
@@ -24,7 +24,7 @@ function rememberPersonalization(page: SettingsSectionId): void {
 
 /** A failure is told on every page; the draft stays, so that nothing has to be typed again. */
 export async function saveSettingsPage(page: SettingsSectionId): Promise<void> {
-  const { section } = getSettingsNavItem(page);
+  const section = DRAFT_SECTION_OF_PAGE[page];
   if (!section) return;
   try {
     await settingsDraftController.save(section);

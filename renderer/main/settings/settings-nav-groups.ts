@@ -13,15 +13,12 @@ import {
   Users,
 } from "lucide-react";
 import type { SettingsSectionId } from "../../../src/shared/settings/app-config.ts";
-import type { SettingsDraftSection } from "./settings-ui-store.ts";
 
 export interface SettingsNavItem {
   id: SettingsSectionId;
   label: string;
   icon: LucideIcon;
   isBeta?: true;
-  /** What its save bar saves; a page without one has nothing to save. */
-  section?: SettingsDraftSection;
 }
 
 export const SETTINGS_NAV_GROUPS: readonly { label: string; items: readonly SettingsNavItem[] }[] =
@@ -36,25 +33,25 @@ export const SETTINGS_NAV_GROUPS: readonly { label: string; items: readonly Sett
     {
       label: "Personalization",
       items: [
-        { id: "user-context", label: "Profile", icon: UserRound, section: "userContext" },
-        { id: "text-cleanup", label: "Text Cleanup", icon: Sparkles, section: "cleanup" },
-        { id: "output", label: "Output", icon: Type, section: "output" },
+        { id: "user-context", label: "Profile", icon: UserRound },
+        { id: "text-cleanup", label: "Text Cleanup", icon: Sparkles },
+        { id: "output", label: "Output", icon: Type },
       ],
     },
     {
       label: "Modes",
       items: [
-        { id: "transcription", label: "Dictation Mode", icon: Mic, section: "transcription" },
-        { id: "copilot", label: "Copilot Mode", icon: MessageSquareText, section: "copilot" },
-        { id: "meeting", label: "Meetings", icon: Users, isBeta: true, section: "meeting" },
+        { id: "transcription", label: "Dictation Mode", icon: Mic },
+        { id: "copilot", label: "Copilot Mode", icon: MessageSquareText },
+        { id: "meeting", label: "Meetings", icon: Users, isBeta: true },
       ],
     },
     {
       label: "Desktop",
       items: [
-        { id: "hotkeys", label: "Hotkeys", icon: Keyboard, section: "hotkeys" },
-        { id: "app", label: "App", icon: AppWindow, section: "app" },
-        { id: "privacy", label: "Privacy & Data", icon: ShieldCheck, section: "privacy" },
+        { id: "hotkeys", label: "Hotkeys", icon: Keyboard },
+        { id: "app", label: "App", icon: AppWindow },
+        { id: "privacy", label: "Privacy & Data", icon: ShieldCheck },
       ],
     },
   ];

@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 import type { SettingsSectionId } from "../../../src/shared/settings/app-config.ts";
 import { mainViewStore } from "../state/main-view-store.ts";
+import { DRAFT_SECTION_OF_PAGE } from "./draft-section-of-page.ts";
 import { settingsDraftController } from "./settings-draft-controller.ts";
-import { getSettingsNavItem } from "./settings-nav-groups.ts";
 import { SECTION_FIELDS, useSettingsUiStore } from "./settings-ui-store.ts";
 
 /** Leads from page to page, and asks first when the shown one has unsaved changes. */
@@ -10,7 +10,7 @@ export function useSettingsPageSwitch(isActive: boolean) {
   const page = mainViewStore((view) => view.activeSettingsSection);
   const request = mainViewStore((view) => view.settingsNavigationRequest);
   const [pendingPage, setPendingPage] = useState<SettingsSectionId | null>(null);
-  const { section } = getSettingsNavItem(page);
+  const section = DRAFT_SECTION_OF_PAGE[page];
   const isDirty = useSettingsUiStore((store) =>
     Boolean(section && store[SECTION_FIELDS[section][2]]),
   );

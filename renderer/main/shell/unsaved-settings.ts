@@ -1,23 +1,10 @@
-import type { SettingsSectionId } from "../../../src/shared/settings/app-config.ts";
+import { DRAFT_SECTION_OF_PAGE } from "../settings/draft-section-of-page.ts";
 import { settingsDraftController } from "../settings/settings-draft-controller.ts";
 import type { SettingsDraftSection } from "../settings/settings-ui-store.ts";
 import { type MainViewId, mainViewStore } from "../state/main-view-store.ts";
 
-/** The pages that can hold unsaved changes. */
-const DRAFT_SECTIONS: Partial<Record<SettingsSectionId, SettingsDraftSection>> = {
-  "user-context": "userContext",
-  "text-cleanup": "cleanup",
-  output: "output",
-  transcription: "transcription",
-  copilot: "copilot",
-  meeting: "meeting",
-  hotkeys: "hotkeys",
-  privacy: "privacy",
-  app: "app",
-};
-
 function getUnsavedSection(): SettingsDraftSection | null {
-  const section = DRAFT_SECTIONS[mainViewStore.getState().activeSettingsSection];
+  const section = DRAFT_SECTION_OF_PAGE[mainViewStore.getState().activeSettingsSection];
   return section && settingsDraftController.getDirtySections().includes(section) ? section : null;
 }
 
