@@ -6,7 +6,7 @@ import {
 import { sendToSurface } from "../surfaces/window-state.ts";
 import { emitOverlayState } from "./overlay-emit.ts";
 import { followPreviewRecording } from "./overlay-preview.ts";
-import { isOverlayIndicatorActive, overlayState } from "./overlay-state.ts";
+import { holdsToastsBack, isOverlayIndicatorActive, overlayState } from "./overlay-state.ts";
 import { buildIndicatorStatusTextUpdate } from "./overlay-state-policy.ts";
 import { reconcileOverlayToastForIndicatorState } from "./overlay-toast-runtime.ts";
 import {
@@ -25,7 +25,7 @@ export function applyIndicatorState(state: IndicatorState): void {
 
   const { state: toasts, transition } = reconcileOverlayToastForIndicatorState(
     overlayState.toasts,
-    { indicatorActive },
+    { indicatorActive: holdsToastsBack(next) },
   );
   if (transition !== "none") clearOverlayToastTimer();
   overlayState.toasts = toasts;

@@ -71,6 +71,12 @@ export function isDictationRecording(): boolean {
 export const isOverlayIndicatorActive = (): boolean =>
   isOverlaySessionActive(overlayState.indicator);
 
+/** A meeting's clock runs for hours: it makes room for a toast, which else would come too late. */
+export function holdsToastsBack(indicator = overlayState.indicator): boolean {
+  const isMeetingClock = indicator.mode === "meeting" && indicator.phase === "recording";
+  return isOverlaySessionActive(indicator) && !isMeetingClock;
+}
+
 /** The user drags or resizes the pill, or has its menu open. */
 export function isOverlayHeld(): boolean {
   const { dragging, idleMenuOpen, interactionRegion } = overlayState;

@@ -3,7 +3,7 @@ import type {
   OverlayToastResult,
 } from "../../shared/overlay/overlay-toast.ts";
 import { emitOverlayState } from "./overlay-emit.ts";
-import { isOverlayIndicatorActive, overlayState } from "./overlay-state.ts";
+import { holdsToastsBack, overlayState } from "./overlay-state.ts";
 import { normalizeOverlayToastPayload } from "./overlay-toast-payload.ts";
 import * as runtime from "./overlay-toast-runtime.ts";
 
@@ -26,7 +26,7 @@ export function scheduleOverlayToastDismissTimer(): void {
 export function showOverlayToast(request: OverlayToastRequest): OverlayToastResult {
   const toast = normalizeOverlayToastPayload(request);
   if (!toast) return { success: false, skipped: true, reason: "invalid_payload" };
-  if (isOverlayIndicatorActive()) {
+  if (holdsToastsBack()) {
     overlayState.toasts = runtime.queueOverlayToast(overlayState.toasts, toast);
     return { success: true, queued: true, channel: "overlay-toast-queued" };
   }
@@ -42,7 +42,7 @@ export function dismissOverlayToast(): void {
   clearOverlayToastTimer();
   overlayState.toasts = runtime.clearActiveOverlayToast(overlayState.toasts);
   emitOverlayState();
-  if (isOverlayIndicatorActive()) return;
+  if (holdsToastsBack()) return;
   const { state, toast } = runtime.takePendingOverlayToast(overlayState.toasts);
   overlayState.toasts = state;
   if (toast) showOverlayToast(toast);

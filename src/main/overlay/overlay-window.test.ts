@@ -243,6 +243,18 @@ describe("the overlay window", () => {
     expect(shown().phase).toBe("hidden");
   });
 
+  it("shows a toast at once over a meeting's clock, whose ticks leave it alone", async () => {
+    const { applyIndicatorState, showOverlayToast, shown } = await openOverlay();
+    const clock = (meetingTimerText: string) =>
+      applyIndicatorState({ phase: "recording", mode: "meeting", overlay: { meetingTimerText } });
+    clock("59:00");
+    showOverlayToast({ title: "One minute left", durationMs: 2000 });
+    clock("59:01");
+    expect(shown()).toMatchObject({ overlay: { toast: { title: "One minute left" } } });
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(shown()).toMatchObject({ mode: "meeting", overlay: { meetingTimerText: "59:01" } });
+  });
+
   it.each([true, false])(
     "counts no time with the pointer on a toast (page sees: %s)",
     async (sees) => {

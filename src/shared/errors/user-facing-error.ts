@@ -159,14 +159,20 @@ const DEFINITION_BY_EXPLICIT_CODE = new Map<string, DefinitionKey>([
 // The first match wins, so the order decides: an expired sign-in while deleting a history entry is
 // a sign-in problem, a time-out in the copilot is a time-out.
 const DEFINITION_RULES: readonly (readonly [DefinitionKey, RegExp])[] = [
-  ["limit", /quota|limit reached|rate.?limit|tier_locked|feature_disabled|account limit/],
+  [
+    "limit",
+    /quota|limit reached|rate.?limit|tier_locked|feature_disabled|account limit|does not include/,
+  ],
   ["auth", /unauth|forbidden|sign.?in|login|access token|expired token|\b(?:401|403)\b/],
   // "EACCES: permission denied" is about a file. It must not send anybody to the microphone settings.
   ["microphone", /^(?!.*eacces).*(?:microphone|notallowederror|permission denied|audio input)/s],
   ["timeout", /timeout|timed out|aborterror|deadline/],
   ["offline", /offline|network|fetch failed|dns|econn|socket|internet/],
   ["model", /model.*download|download.*model|checksum|disk space/],
-  ["settings", /settings|save config|reset config|preferences/],
+  [
+    "settings",
+    /settings|save config|reset config|preferences|audio sources|speaker identification/,
+  ],
   ["copilot", /copilot/],
   ["meetingSave", /meeting.*(?:finaliz|sav)|(?:finaliz|sav).*meeting/],
   ["meetings", /meeting/],
