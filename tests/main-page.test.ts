@@ -72,7 +72,7 @@ it("tells why a sign-in failed, and ignores an older attempt once a newer one ru
   await answer(1, { success: false, error: "Authentication timed out." });
   await page.getByRole("status").filter({ hasText: "Signing in..." }).waitFor();
   await answer(2, { success: true, authState: SIGNED_IN, config: DEFAULT_CONFIG });
-  await page.getByText("Ada").waitFor();
+  await page.getByText("Ready, Ada").waitFor();
   await page.close();
 });
 
@@ -81,26 +81,26 @@ it("follows a dictation from the button to the list, and survives the engine", a
   const send = (patch: object) =>
     page.evaluate((payload) => script.send("onEngineStateChanged", payload), patch);
 
-  await page.getByText("What you dictate will appear here.").waitFor();
+  await page.getByText("Dictate into any app").waitFor();
   await page.getByRole("button", { name: "Start transcription" }).click();
-  const [, name, args] = (await page.evaluate(() =>
-    script.calls.find(([member]) => member === "invokeEngine"),
-  )) as [string, string, unknown[]];
-  expect([name, args[0]]).toEqual(["toggleRecording", "transcription"]);
+  const commands = await page.evaluate(() =>
+    script.calls.filter(([member]) => member === "invokeEngine").map(([, ...command]) => command),
+  );
+  expect(commands.at(-1)).toMatchObject(["toggleRecording", ["transcription", {}]]);
 
   const recording = "recording-transcription";
   await send({
     dictation: {
       ...IDLE_DICTATION,
-      statusText: "Recording...",
       statusState: recording,
       micDataState: recording,
       micAriaLabel: "Stop recording",
     },
   });
   await page.getByRole("button", { name: "Stop recording" }).waitFor();
+  await page.getByRole("status").filter({ hasText: "Listening" }).waitFor();
 
-  // The text stands above the list, and not a second time in it.
+  // The entry is saved a moment after the engine is idle again.
   const item = { mode: "transcription", startedAt: "2026-01-05T10:00:00.000Z", errorMessage: null };
   const items = [
     { ...item, id: 2, requestId: "second", finalText: "Second text" },
@@ -112,19 +112,15 @@ it("follows a dictation from the button to the list, and survives the engine", a
     },
     { items, total: 2 },
   );
+  await send({ dictation: { ...IDLE_DICTATION, statusState: "processing" } });
+  await send({ dictation: IDLE_DICTATION });
   await send({
-    dictation: {
-      ...IDLE_DICTATION,
-      lastText: "Second text",
-      lastRequestId: "second",
-      copyDisabled: false,
-    },
+    dictation: { ...IDLE_DICTATION, lastText: "Second text", lastRequestId: "second" },
   });
-  await page.getByRole("listitem").filter({ hasText: "First text" }).waitFor();
-  expect(await page.getByText("Second text").count()).toBe(1);
+  await page.getByRole("status").filter({ hasText: "Done" }).waitFor();
+  await page.getByRole("listitem").filter({ hasText: "LatestSecond text" }).waitFor();
 
   await send({ reset: true });
-  await page.getByRole("listitem").filter({ hasText: "Second text" }).waitFor();
   await page.evaluate(() => {
     script.answers.invokeEngine = { ok: false, error: "The voice engine is starting." };
   });

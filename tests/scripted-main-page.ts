@@ -24,7 +24,9 @@ declare global {
 function installScriptedBridge({
   platform,
   answers,
-}: Required<Pick<OpenOptions, "answers" | "platform">>): void {
+  storage,
+}: Required<Pick<OpenOptions, "answers" | "platform" | "storage">>): void {
+  for (const [key, text] of Object.entries(storage)) localStorage.setItem(key, text);
   const listeners = new Map<string, ((payload: unknown) => void)[]>();
   const calls: Call[] = [];
   globalThis.script = {
@@ -58,6 +60,8 @@ function installScriptedBridge({
 export interface OpenOptions {
   answers: Record<string, unknown>;
   platform?: string;
+  /** What the page remembers from an earlier time: by default that the walkthrough is over. */
+  storage?: Record<string, string>;
   context?: BrowserContextOptions;
   /** The page's code arrives only when this settles. */
   codeArrives?: Promise<void>;
@@ -86,9 +90,15 @@ export async function createMainPageStage() {
   });
 
   return {
-    async open({ answers, platform = "linux", context, codeArrives }: OpenOptions): Promise<Page> {
+    async open({
+      answers,
+      platform = "linux",
+      storage = { "tovrin.signedInOnboarding.status": "completed" },
+      context,
+      codeArrives,
+    }: OpenOptions): Promise<Page> {
       const page = await browser.newPage({ viewport: { width: 960, height: 700 }, ...context });
-      await page.addInitScript(installScriptedBridge, { platform, answers });
+      await page.addInitScript(installScriptedBridge, { platform, answers, storage });
       await page.route(`${ORIGIN}/**`, async (route) => {
         const { pathname } = new URL(route.request().url());
         if (extname(pathname) === ".js") await codeArrives;

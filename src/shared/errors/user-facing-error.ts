@@ -212,6 +212,11 @@ export function formatUserFacingErrorText(error: unknown, operation: string): st
   return `${title}. ${message}`;
 }
 
+/** True for a text that has been through here before; it would only lose by it a second time. */
+export function isUserFacingErrorText(text: string): boolean {
+  return Object.values(DEFINITIONS).some(({ title, message }) => text === `${title}. ${message}`);
+}
+
 function selectDefinition(error: unknown, operation: string): UserFacingErrorDefinition {
   const explicitCode = getExplicitCode(error);
   const text = `${operation} ${getErrorMessage(error)} ${explicitCode}`.toLowerCase();

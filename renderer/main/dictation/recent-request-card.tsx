@@ -1,0 +1,84 @@
+import { useState } from "react";
+import { formatContextualDateTime } from "../../../src/shared/history/date-labels.ts";
+import type { HistoryListItem } from "../../../src/shared/history/history-records.ts";
+import type { HistoryRetryStatus } from "../../../src/shared/history/history-retry-result.ts";
+import { classNames } from "../../ui/class-names.ts";
+import { HistoryFailedStatusIcon, HistoryModeBadge } from "../history/history-badges.tsx";
+import { HistoryCopyButton } from "../history/history-copy-button.tsx";
+import { getHistoryItemCapabilities, getHistoryItemPreview } from "../history/history-item.ts";
+import { type HistoryItemAction, HistoryItemMenu } from "../history/history-item-menu.tsx";
+import { useRequestFeedbackStore } from "../history/request-feedback-store.ts";
+import { CaptionText } from "../layout/texts.tsx";
+import { ClampedText } from "./clamped-text.tsx";
+
+/** A question from the copilot panel reads like any other spoken text here. */
+const BADGE_MODES: readonly string[] = ["dictation", "copilot"];
+
+export interface RecentRequestCardProps {
+  item: HistoryListItem;
+  latest?: boolean;
+  retryStatus: HistoryRetryStatus | undefined;
+  rewriteAction: HistoryItemAction | null;
+  onRetry: () => void;
+  onDownloadAudio: () => void;
+  onDelete: () => void;
+}
+
+export function RecentRequestCard({
+  item,
+  latest = false,
+  retryStatus,
+  rewriteAction,
+  onRetry,
+  onDownloadAudio,
+  onDelete,
+}: RecentRequestCardProps) {
+  const [isExpanded, setIsExpanded] = useState(false);
+  const openForItem = useRequestFeedbackStore((store) => store.openForItem);
+  const text = getHistoryItemPreview(item);
+  const { canRetryFromAudio, canDownloadAudio } = getHistoryItemCapabilities(item);
+  return (
+    <li className={classNames("group flex gap-3 py-4 pr-3 pl-5", latest && "rounded-xl bg-muted")}>
+      <div className="min-w-0 flex-1">
+        {latest && <CaptionText className="mb-1">Latest</CaptionText>}
+        <ClampedText
+          text={text}
+          isExpanded={isExpanded}
+          onToggleExpanded={() => setIsExpanded(!isExpanded)}
+          className={latest ? "text-[15px]" : "text-sm"}
+        />
+        {retryStatus?.message && (
+          <p
+            className={classNames(
+              "mt-2 text-sm",
+              retryStatus.isError ? "text-destructive" : "text-muted-foreground",
+            )}
+          >
+            {retryStatus.message}
+          </p>
+        )}
+        <footer className="mt-2 flex items-center gap-2">
+          <CaptionText>{formatContextualDateTime(item.startedAt)}</CaptionText>
+          <CaptionText aria-hidden>·</CaptionText>
+          <HistoryModeBadge mode={BADGE_MODES.includes(item.mode) ? item.mode : "transcription"} />
+          <span className="ml-auto">
+            <HistoryFailedStatusIcon status={item.status} />
+          </span>
+        </footer>
+      </div>
+      <div className="flex items-start gap-1">
+        <span className="opacity-0 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100">
+          <HistoryCopyButton text={text} label="request output" />
+        </span>
+        <HistoryItemMenu
+          triggerLabel="More actions"
+          rewriteAction={rewriteAction}
+          onRetry={canRetryFromAudio ? onRetry : undefined}
+          onFeedback={() => openForItem(item)}
+          onDownloadAudio={canDownloadAudio ? onDownloadAudio : undefined}
+          onDelete={onDelete}
+        />
+      </div>
+    </li>
+  );
+}

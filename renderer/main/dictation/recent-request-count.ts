@@ -1,0 +1,1 @@
+export const RECENT_REQUEST_COUNT = 4;

@@ -1,0 +1,199 @@
+import { MicOff } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { toast } from "sonner";
+import { reportLastTranscriptionToEngine } from "../../../src/shared/engine/dictation-runtime-service.ts";
+import { errorMessage } from "../../../src/shared/errors/error-message.ts";
+import { subscribeHistoryRequestsUpdated } from "../../../src/shared/history/history-notices.ts";
+import type {
+  HistoryEntryDetail,
+  HistoryListItem,
+} from "../../../src/shared/history/history-records.ts";
+import {
+  AlertDialog,
+  AlertDialogAction,
+  AlertDialogCancel,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogFooter,
+  AlertDialogHeader,
+  AlertDialogTitle,
+} from "../../ui/alert-dialog.tsx";
+import { Button } from "../../ui/button.tsx";
+import { InlineStatusAlert } from "../../ui/inline-status-alert.tsx";
+import { downloadHistoryAudio } from "../history/download-history-audio.ts";
+import { HistoryEmptyState } from "../history/history-empty-state.tsx";
+import { formatHistoryActionError } from "../history/history-item.ts";
+import {
+  deleteHistoryEntryOrThrow,
+  fetchRequestHistoryEntry,
+  invalidateRequestHistoryQueries,
+  useRequestHistoryPage,
+} from "../history/history-queries.ts";
+import { useHistoryUiStore } from "../history/history-ui-store.ts";
+import { retryHistoryRequest } from "../history/retry-history-request.ts";
+import { readPageStorage, writePageStorage } from "../onboarding/page-storage.ts";
+import { useDictationSnapshotStore } from "../state/dictation-snapshot-store.ts";
+import { handleSelectTab } from "../state/main-view-navigation.ts";
+import { mainViewStore } from "../state/main-view-store.ts";
+import { useShortcuts } from "../state/use-shortcuts.ts";
+import { DictationStartGuide } from "./dictation-start-guide.tsx";
+import { RecentRequestCard } from "./recent-request-card.tsx";
+import { RECENT_REQUEST_COUNT } from "./recent-request-count.ts";
+import { buildRewriteToggleAction } from "./rewrite-toggle-action.ts";
+
+const GUIDE_KEY = "tovrin.dictationStartGuide.completed";
+
+async function loadEntry(id: number): Promise<HistoryEntryDetail> {
+  const entry = await fetchRequestHistoryEntry(id);
+  if (!entry) throw new Error("History entry not found.");
+  return entry;
+}
+
+const { setRetryStatus } = useHistoryUiStore.getState();
+
+async function downloadAudio(id: number): Promise<void> {
+  try {
+    downloadHistoryAudio(await loadEntry(id));
+  } catch (error) {
+    setRetryStatus(id, formatHistoryActionError("Download failed", error), true);
+  }
+}
+
+async function deleteRequest(id: number): Promise<void> {
+  try {
+    await deleteHistoryEntryOrThrow(id);
+    await invalidateRequestHistoryQueries();
+  } catch (error) {
+    setRetryStatus(id, formatHistoryActionError("Delete failed", error), true);
+  }
+}
+
+function restoreText({ requestId }: HistoryListItem, text: string, label: string): void {
+  reportLastTranscriptionToEngine(text, requestId);
+  toast.success(`${label} restored from history.`);
+}
+
+const isSuccessfulDictation = ({ mode, status, finalText }: HistoryListItem) =>
+  (mode === "dictation" || mode === "transcription") && status !== "error" && !!finalText?.trim();
+
+/** Shows until the first dictation that worked, and never again. */
+function useStartGuide(items: readonly HistoryListItem[]): boolean {
+  const [isCompleted, setIsCompleted] = useState(() => readPageStorage(GUIDE_KEY) === "true");
+  const hasSucceeded = items.some(isSuccessfulDictation);
+  useEffect(() => {
+    if (isCompleted || !hasSucceeded) return;
+    setIsCompleted(true);
+    writePageStorage(GUIDE_KEY, "true");
+  }, [isCompleted, hasSucceeded]);
+  return !isCompleted && !hasSucceeded;
+}
+
+function Placeholders() {
+  return (
+    <div aria-hidden className="fade-in-0 grid animate-in gap-3 fill-mode-both delay-150">
+      <div className="h-28 rounded-xl bg-muted" />
+      <div className="h-20 rounded-xl bg-muted" />
+      <div className="h-20 rounded-xl bg-muted" />
+    </div>
+  );
+}
+
+interface DeleteDialogProps {
+  requestId: number | null;
+  onCancel: () => void;
+  onConfirm: () => void;
+}
+
+function DeleteDialog({ requestId, onCancel, onConfirm }: DeleteDialogProps) {
+  return (
+    <AlertDialog open={requestId !== null} onOpenChange={(isOpen) => !isOpen && onCancel()}>
+      <AlertDialogContent>
+        <AlertDialogHeader>
+          <AlertDialogTitle>Delete history entry?</AlertDialogTitle>
+          <AlertDialogDescription>
+            {`This will permanently remove request #${requestId} from local history.`}
+          </AlertDialogDescription>
+        </AlertDialogHeader>
+        <AlertDialogFooter>
+          <AlertDialogCancel>Cancel</AlertDialogCancel>
+          <AlertDialogAction variant="destructive" onClick={onConfirm}>
+            Delete entry
+          </AlertDialogAction>
+        </AlertDialogFooter>
+      </AlertDialogContent>
+    </AlertDialog>
+  );
+}
+
+export default function RecentRequestsList() {
+  const { data, error, isPending } = useRequestHistoryPage(RECENT_REQUEST_COUNT, 0);
+  const items = data?.items ?? [];
+  const isGuideShown = useStartGuide(items);
+  const shortcuts = useShortcuts();
+  const isHistoryLocked = mainViewStore((view) => view.tabLocks.history);
+  const retryStatusById = useHistoryUiStore((store) => store.retryStatusById);
+  const lastText = useDictationSnapshotStore((store) => store.dictationSnapshot.lastText);
+  const [pendingDelete, setPendingDelete] = useState<number | null>(null);
+  const section = useRef<HTMLElement>(null);
+
+  useEffect(() => subscribeHistoryRequestsUpdated(invalidateRequestHistoryQueries), []);
+
+  if (isPending) return <Placeholders />;
+  if (error) return <InlineStatusAlert isError message={errorMessage(error)} />;
+
+  const confirmDelete = async () => {
+    if (pendingDelete === null) return;
+    await deleteRequest(pendingDelete);
+    // The card that had the focus is gone.
+    section.current?.focus();
+  };
+  return (
+    <section ref={section} tabIndex={-1} aria-label="Recent requests" className="outline-none">
+      {isGuideShown && <DictationStartGuide shortcut={shortcuts?.baseAssistantHotkey ?? ""} />}
+      {!isGuideShown && items.length === 0 && (
+        <HistoryEmptyState
+          icon={MicOff}
+          title="No recent requests yet"
+          description="Your latest dictation and transcription runs will appear here once you start recording."
+        />
+      )}
+      <ul className="grid [&>li+li+li]:border-t">
+        {items.map((item, index) => (
+          <RecentRequestCard
+            key={item.id}
+            item={item}
+            latest={index === 0}
+            retryStatus={retryStatusById[item.id]}
+            rewriteAction={buildRewriteToggleAction(item, lastText, (text, label) =>
+              restoreText(item, text, label),
+            )}
+            onRetry={() =>
+              retryHistoryRequest(item.id, "Retry in progress...", () => loadEntry(item.id))
+            }
+            onDownloadAudio={() => downloadAudio(item.id)}
+            onDelete={() => setPendingDelete(item.id)}
+          />
+        ))}
+      </ul>
+      {items.length > 1 && (
+        <Button
+          variant="ghost"
+          size="sm"
+          className="mt-2 ml-2"
+          disabled={isHistoryLocked}
+          onClick={() => {
+            mainViewStore.getState().setActiveHistoryTab("requests");
+            handleSelectTab("history");
+          }}
+        >
+          {(data?.total ?? 0) > RECENT_REQUEST_COUNT ? "More in history" : "Open history"}
+        </Button>
+      )}
+      <DeleteDialog
+        requestId={pendingDelete}
+        onCancel={() => setPendingDelete(null)}
+        onConfirm={confirmDelete}
+      />
+    </section>
+  );
+}

@@ -1,0 +1,48 @@
+import type { ReactNode } from "react";
+import { formatShortcutDisplayText } from "../../../src/shared/settings/hotkey-grammar.ts";
+import { Separator } from "../../ui/separator.tsx";
+import { Switch } from "../../ui/switch.tsx";
+import { useShortcuts } from "../state/use-shortcuts.ts";
+import { ShortcutTextBadge } from "./shortcut-text-badge.tsx";
+import { useAiRewrite } from "./use-ai-rewrite.ts";
+
+function Item({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <span className="flex items-center gap-2">
+      {label}
+      {children}
+    </span>
+  );
+}
+
+const Divider = () => <Separator orientation="vertical" className="h-4!" />;
+
+export function ShortcutRow() {
+  const shortcuts = useShortcuts();
+  const { isOn, isDisabled, reason, change } = useAiRewrite();
+  const display = (shortcut: string | undefined) => (
+    <ShortcutTextBadge>{formatShortcutDisplayText(shortcut) || "Not set"}</ShortcutTextBadge>
+  );
+  return (
+    <div className="flex flex-wrap items-center justify-center gap-x-4 gap-y-2 text-muted-foreground text-sm">
+      <Item label="Dictation">{display(shortcuts?.baseAssistantHotkey)}</Item>
+      <Divider />
+      <Item label="Copilot">{display(shortcuts?.copilotLatchHotkey)}</Item>
+      <Divider />
+      <Item label="AI rewrite">
+        <span title={reason} className="flex">
+          <Switch
+            aria-label="Toggle AI rewrite"
+            aria-describedby="ai-rewrite-reason"
+            checked={isOn}
+            disabled={isDisabled}
+            onCheckedChange={change}
+          />
+        </span>
+        <span id="ai-rewrite-reason" className="sr-only">
+          {reason}
+        </span>
+      </Item>
+    </div>
+  );
+}

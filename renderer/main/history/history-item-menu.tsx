@@ -1,0 +1,81 @@
+import {
+  AudioLines,
+  Download,
+  Ellipsis,
+  type LucideIcon,
+  MessageSquareText,
+  Trash2,
+} from "lucide-react";
+import { Button } from "../../ui/button.tsx";
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from "../../ui/dropdown-menu.tsx";
+
+export interface HistoryItemAction {
+  icon: LucideIcon;
+  label: string;
+  onSelect: () => void;
+}
+
+/** An entry shows only when there is somebody to handle it. */
+export interface HistoryItemMenuProps {
+  rewriteAction?: HistoryItemAction | null;
+  onFeedback?: (() => void) | undefined;
+  onRetry?: (() => void) | undefined;
+  onDownloadAudio?: (() => void) | undefined;
+  onDelete?: (() => void) | undefined;
+  triggerLabel?: string;
+  align?: "start" | "center" | "end";
+}
+
+function Entry({ icon: Icon, label, onSelect }: HistoryItemAction) {
+  return (
+    <DropdownMenuItem onSelect={onSelect}>
+      <Icon />
+      {label}
+    </DropdownMenuItem>
+  );
+}
+
+export function HistoryItemMenu({
+  rewriteAction,
+  onFeedback,
+  onRetry,
+  onDownloadAudio,
+  onDelete,
+  triggerLabel = "More options",
+  align = "end",
+}: HistoryItemMenuProps) {
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <Button
+          variant="ghost"
+          size="icon"
+          aria-label={triggerLabel}
+          title={triggerLabel}
+          className="size-8 text-muted-foreground"
+        >
+          <Ellipsis className="size-4" />
+        </Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align={align}>
+        {onRetry && <Entry icon={AudioLines} label="Retry from audio" onSelect={onRetry} />}
+        {rewriteAction && <Entry {...rewriteAction} />}
+        {onFeedback && <Entry icon={MessageSquareText} label="Feedback" onSelect={onFeedback} />}
+        {onDownloadAudio && (
+          <Entry icon={Download} label="Download audio" onSelect={onDownloadAudio} />
+        )}
+        {onDelete && (
+          <DropdownMenuItem variant="destructive" onSelect={onDelete}>
+            <Trash2 />
+            Delete
+          </DropdownMenuItem>
+        )}
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}
