@@ -1,5 +1,4 @@
-import { createTranscriptionControlActions } from "../renderer/engine/controls/control-actions.ts";
-import { startRecording } from "../renderer/engine/recording/recording-start.ts";
+import { toggleRecording } from "../renderer/engine/controls/runtime-actions.ts";
 import { recordingLifecycle, state } from "../renderer/engine/state/runtime-state.ts";
 import type { HistoryEntryPayload } from "../src/shared/history/history-entry-payload.ts";
 import type { PageBridge } from "../src/shared/ipc/page-bridge.ts";
@@ -43,12 +42,6 @@ export async function dictate(durationMs: number) {
   });
   state.config = DEFAULT_CONFIG;
   state.authState = { ...state.authState, isAuthenticated: true };
-  const { toggleRecording } = createTranscriptionControlActions({
-    startRecording: async (start) => {
-      await startRecording(start);
-      return start;
-    },
-  });
 
   await toggleRecording("transcription");
   await wait(durationMs);

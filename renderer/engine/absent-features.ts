@@ -1,9 +1,9 @@
-import type { ExecutionSession } from "../../src/shared/cloud/protocol.ts";
 import type { LlmDiagnostics } from "../../src/shared/copilot/panel-messages.ts";
 import type { TraceDetail } from "../../src/shared/history/trace-detail.ts";
 import type { ActiveWindowInfo } from "../../src/shared/native/active-window-info.ts";
 import type { SelectedTextCapture } from "../../src/shared/native/selected-text-capture.ts";
 import type { OverlayAppBadge } from "../../src/shared/overlay/overlay-session.ts";
+import type { CloudAudioRequest } from "./cloud/audio-request.ts";
 import type { CopilotContextSnapshot, ScreenshotSeed } from "./copilot/copilot-context.ts";
 import { createEmptySelectedTextCapture } from "./copilot/selected-text.ts";
 import { state } from "./state/runtime-state.ts";
@@ -93,21 +93,11 @@ export function recordCopilotContextAvailabilityTrace(
 
 // ---- Copilot answers
 
-export interface CopilotLlmRequest {
-  audioBlob: Blob | null;
-  audioDurationMs?: number | null;
-  windowInfo?: ActiveWindowInfo | null;
+export interface CopilotLlmRequest extends CloudAudioRequest {
   screenshotDataUrl?: string | null;
   selectedText?: SelectedTextCapture | null;
-  modeName?: string;
-  traceId?: string;
-  executionSessionToken?: string;
-  preparedExecutionSession?: ExecutionSession | null;
-  attemptKind?: string;
-  onTraceStage?: ((stage: TraceDetail) => void) | null;
   streamDisplayToPanel?: boolean;
   panelSeed?: unknown;
-  signal?: AbortSignal | null;
 }
 
 export interface CopilotLlmResult {

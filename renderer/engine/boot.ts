@@ -4,14 +4,17 @@ import { bridge } from "../../src/shared/ipc/page-bridge.ts";
 import { isRecord } from "../../src/shared/value-limits.ts";
 import { teardownQuickRecordingMicrophone } from "./audio/microphone.ts";
 import { createEngineHotkeyHandler, type EngineHotkeyHandler } from "./controls/hotkey-handler.ts";
-import { readControllerImproveWriting } from "./controls/improve-writing.ts";
+import {
+  createRepeatedActionFilter,
+  handleEngineOverlayAction,
+} from "./controls/overlay-actions.ts";
 import { handleEnginePowerEvent } from "./controls/power-events.ts";
 import { cancelQuickRecording } from "./controls/runtime-actions.ts";
+import { applyEngineRuntimeUpdate } from "./controls/settings-sync.ts";
 import { serveEngineCommands } from "./engine-command-table.ts";
 import { showInterruptedMeeting } from "./meetings/meeting-interruption.ts";
-import { createRepeatedActionFilter, handleEngineOverlayAction } from "./pill/overlay-actions.ts";
 import { setError, setStatus, updateCopyButtonState } from "./state/dictation-panel.ts";
-import { applyEngineRuntimeUpdate } from "./state/settings-sync.ts";
+import { readControllerImproveWriting } from "./state/improve-writing.ts";
 import {
   createEngineStatePublisher,
   getEngineStateSnapshot,

@@ -1,4 +1,6 @@
 import type { EngineCommand, EngineCommands } from "../../src/shared/engine/engine-commands.ts";
+import { normalizeMutableVoiceSessionTask } from "../../src/shared/engine/session-model.ts";
+import type { VoiceSessionTask } from "../../src/shared/engine/voice-types.ts";
 import { errorMessage } from "../../src/shared/errors/error-message.ts";
 import { bridge } from "../../src/shared/ipc/page-bridge.ts";
 import type { EngineHotkeyHandler } from "./controls/hotkey-handler.ts";
@@ -21,6 +23,7 @@ import {
   setLastTranscriptionText,
   setStatus,
 } from "./state/dictation-panel.ts";
+import { normalizeTriggerContext } from "./state/recording-session.ts";
 
 /** A command that answers null may return anything that says nothing. */
 type Handlers = {
@@ -31,11 +34,20 @@ type Handlers = {
     : ReturnType<EngineCommands[Name]> | Promise<ReturnType<EngineCommands[Name]>>;
 };
 
+/** Behind this door the types hold. Nobody must be recorded because of a word that nobody knows. */
+function checkTask(mode: unknown): VoiceSessionTask | null {
+  if (mode === undefined || mode === null) return null;
+  const task = normalizeMutableVoiceSessionTask(mode);
+  if (!task) throw new Error("Unknown voice task.");
+  return task;
+}
+
 function buildEngineCommandTable({ setOnboardingPractice }: EngineHotkeyHandler): Handlers {
   return {
-    toggleRecording: (mode, trigger = null) => toggleRecording(mode, trigger),
-    setOverlayImproveWritingEnabled: (enabled, trigger = null) =>
-      setOverlayImproveWritingEnabled(Boolean(enabled), trigger),
+    toggleRecording: (mode, trigger) =>
+      toggleRecording(checkTask(mode), normalizeTriggerContext(trigger)),
+    setOverlayImproveWritingEnabled: (enabled, trigger) =>
+      setOverlayImproveWritingEnabled(Boolean(enabled), normalizeTriggerContext(trigger)),
     processHistoryRetry: processHistoryRetryRequest,
     setDictationStatus: setStatus,
     setDictationError: setError,

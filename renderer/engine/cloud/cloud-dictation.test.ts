@@ -3,11 +3,12 @@ import type { CloudFetchRequest, ExecutionSession } from "../../../src/shared/cl
 import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { RuntimePolicy } from "../../../src/shared/settings/runtime-policy.ts";
 import { state } from "../state/runtime-state.ts";
-import { type DictationCloudRequest, processWithDictationLlm } from "./cloud-dictation.ts";
+import type { CloudAudioRequest } from "./audio-request.ts";
+import { processWithDictationLlm } from "./cloud-dictation.ts";
 
 const aiAudioRun = vi.fn();
 
-const request: DictationCloudRequest = {
+const request: CloudAudioRequest = {
   audioBlob: new Blob(["sound"], { type: "audio/webm" }),
   traceId: "voice-1",
   preparedExecutionSession: { sessionToken: "a.b.c", transport: "batch" } as ExecutionSession,

@@ -1,7 +1,6 @@
 import type {
   CloudAudioMetadata,
   CloudErrorBody,
-  ExecutionSession,
   V2Context,
   V2Result,
 } from "../../../src/shared/cloud/protocol.ts";
@@ -10,6 +9,7 @@ import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
 import { trimmed } from "../../../src/shared/trimmed.ts";
 import { isRecord } from "../../../src/shared/value-limits.ts";
 import { withLlmDiagnostics } from "../session/llm-diagnostics.ts";
+import type { CloudAudioRequest, RequestWindowInfo } from "./audio-request.ts";
 import {
   appendAudioToFormData,
   createCloudAudioRequestMeta,
@@ -18,24 +18,9 @@ import {
   safeJsonStringify,
 } from "./batch-request.ts";
 
-const DEFAULT_CLOUD_LLM_REQUEST_TIMEOUT_MS = 180_000;
 const MAX_PROCESS_NAME_LENGTH = 120;
 const MAX_TITLE_LENGTH = 200;
 const UNFINISHED_CLEANUP_MESSAGE = "Cleanup didn’t finish; inserted the original transcript.";
-
-export interface DictationCloudRequest {
-  audioBlob: Blob | null;
-  traceId?: string;
-  executionSessionToken?: string;
-  preparedExecutionSession?: ExecutionSession | null;
-  /** "", "fallback" or "retry". */
-  attemptKind?: string;
-  onTraceStage?: ((stage: TraceDetail) => void) | null;
-  windowInfo?: Record<string, unknown> | null;
-  onStatusUpdate?: ((text: string) => void) | null;
-  audioDurationMs?: number | null;
-  signal?: AbortSignal | null;
-}
 
 export interface DictationCloudResult {
   /** The rewritten text, or the transcript when the service sent nothing else. */
@@ -53,10 +38,10 @@ export function isDictationCloudPipelineEnabled(): boolean {
   return hasRuntimeEntitlement("cloudAccess");
 }
 
-function buildDictationV2Context(windowInfo: Record<string, unknown> | null): V2Context {
+export function buildDictationV2Context(windowInfo: RequestWindowInfo | null): V2Context {
   const processName = trimmed(windowInfo?.processName).slice(0, MAX_PROCESS_NAME_LENGTH);
   const windowTitle = trimmed(windowInfo?.title).slice(0, MAX_TITLE_LENGTH);
-  const capture = windowInfo?.contextStatus as { missing: string[] } | undefined;
+  const capture = windowInfo?.contextStatus;
   return {
     ...(capture ? { capture } : {}),
     app: {
@@ -90,7 +75,7 @@ export function normalizeDictationCloudOutput({
   };
 }
 
-function buildMetadata(request: DictationCloudRequest): CloudAudioMetadata {
+function buildMetadata(request: CloudAudioRequest): CloudAudioMetadata {
   const durationMs = Number(request.audioDurationMs ?? 0);
   return {
     ...(request.traceId ? { requestId: request.traceId } : {}),
@@ -122,7 +107,7 @@ function readModel(model: V2Result["model"]): string {
 
 /** Transcript and rewrite of one finished recording, in one upload. */
 export async function processWithDictationLlm(
-  request: DictationCloudRequest,
+  request: CloudAudioRequest,
 ): Promise<DictationCloudResult> {
   if (!isDictationCloudPipelineEnabled()) throw new Error("Sign in to use dictation.");
   let diagnostics: LlmDiagnostics = {
@@ -155,15 +140,9 @@ export async function processWithDictationLlm(
 
   try {
     const { response, raw, parsed, traceDetails } = await runCloudAudioBatchRequest({
+      ...request,
       task: "dictation",
       formData,
-      traceId: request.traceId ?? "",
-      executionSessionToken: request.executionSessionToken ?? "",
-      preparedExecutionSession: request.preparedExecutionSession ?? null,
-      attemptKind: request.attemptKind ?? "",
-      onTraceStage: request.onTraceStage ?? null,
-      timeoutMs: DEFAULT_CLOUD_LLM_REQUEST_TIMEOUT_MS,
-      signal: request.signal ?? null,
     });
     const answer: CloudAnswer = isRecord(parsed) ? parsed : {};
     diagnostics = {

@@ -2,17 +2,23 @@ import type {
   ExecutionFallback,
   ExecutionSession,
   ExecutionTask,
+  V2Context,
   V2Result,
 } from "../../../src/shared/cloud/protocol.ts";
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
-import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
 import type { LiveTranscriptPreviewPublisher } from "../audio/live-transcript-preview.ts";
-import type { CloudTransport } from "../recording/voice-recording.ts";
 import { appendTraceDetails, type VoiceSessionLatencyInputs } from "../session/diagnostics.ts";
+import { getExecutionTaskForVoiceTask } from "../session/session-start.ts";
+import type { CloudTransport, VoiceRecording } from "../state/voice-recording.ts";
 import type { CloudCapture } from "./cloud-capture.ts";
-import { isServiceRefusal } from "./execution-session.ts";
+import { createCloudExecutionSession, isServiceRefusal } from "./execution-session.ts";
 import { type OggOpusEncoder, startOggOpusEncoder } from "./ogg-opus-upload.ts";
 import { createRealtimeSession, type RealtimeSession } from "./realtime-session.ts";
+
+interface StopOptions {
+  openChat: boolean;
+  context?: V2Context;
+}
 
 export interface CloudVoiceTransport extends CloudTransport {
   /** The words heard so far. */
@@ -21,7 +27,7 @@ export interface CloudVoiceTransport extends CloudTransport {
   readonly failure: unknown;
   changeTask(task: ExecutionTask): Promise<boolean>;
   /** All audio has been handed over: the service may answer. */
-  requestAnswer(options: { openChat: boolean }): void;
+  requestAnswer(options: StopOptions): void;
   /** The answer over the live connection; null when the service takes whole recordings. */
   receiveAnswer(): Promise<V2Result | null>;
   /** The recording as the service wants to have it uploaded, encoded while the user spoke. */
@@ -33,13 +39,10 @@ export interface CloudVoiceTransport extends CloudTransport {
 }
 
 interface CloudVoiceTransportOptions {
+  recording: VoiceRecording;
   sessionPromise: Promise<ExecutionSession>;
-  /** Asks for another one when the first request got no answer. */
-  requestSession: (task: ExecutionTask) => Promise<ExecutionSession>;
-  task: ExecutionTask;
   capture: CloudCapture;
   preview: LiveTranscriptPreviewPublisher;
-  stageTimings: TraceDetail[];
   onSession: (session: ExecutionSession) => void;
   onRefusal: () => void;
 }
@@ -55,21 +58,24 @@ const FALLBACK_OUTCOMES = {
  * The way of one request to the service. Audio is captured before the session is there, and flows
  * as soon as it is; the service then says whether it listens live or takes the recording whole.
  */
-export function createCloudVoiceTransport(
-  options: CloudVoiceTransportOptions,
-): CloudVoiceTransport {
-  const { capture, preview, sessionPromise, stageTimings } = options;
+export function createCloudVoiceTransport({
+  recording,
+  sessionPromise,
+  capture,
+  preview,
+  onSession,
+  onRefusal,
+}: CloudVoiceTransportOptions): CloudVoiceTransport {
+  const { requestId, signal, stageTimings } = recording;
   const figures: Partial<VoiceSessionLatencyInputs> = {
     transport: "realtime",
     executionSessionStartedAtMs: Date.now(),
     optimisticSampleRateHz: capture.sampleRate,
   };
-  let task = options.task;
   let text = "";
   let failure: unknown = null;
-  let isCanceled = false;
   let realtime: RealtimeSession | null = null;
-  let stopOptions: { openChat: boolean } | null = null;
+  let stopOptions: StopOptions | null = null;
   let answer: Promise<V2Result> | null = null;
   let encoder: OggOpusEncoder | null = null;
   let encodedUpload: Promise<Blob | null> | null = null;
@@ -79,8 +85,11 @@ export function createCloudVoiceTransport(
   const canceled = Promise.withResolvers<never>();
   canceled.promise.catch(() => {});
 
+  /** The user may change it until the service has been told. */
+  const getTask = () => getExecutionTaskForVoiceTask(recording.activeRecordingMode);
+
   function listenLive(session: ExecutionSession): RealtimeSession {
-    const live = createRealtimeSession(session, task, {
+    const live = createRealtimeSession(session, getTask(), {
       onTranscript: (heard, { final }) => {
         text = heard;
         preview.update(heard, { final });
@@ -96,8 +105,8 @@ export function createCloudVoiceTransport(
 
   /** Not after the stop: the user waits, and an upload needs no live session. */
   function askAgain(error: unknown): Promise<ExecutionSession> {
-    if (isServiceRefusal(error) || isCanceled || stopOptions) throw error;
-    return options.requestSession(task);
+    if (isServiceRefusal(error) || signal.aborted || stopOptions) throw error;
+    return createCloudExecutionSession({ task: getTask(), traceId: requestId, signal });
   }
 
   const ready = sessionPromise.catch(askAgain).then(
@@ -105,13 +114,13 @@ export function createCloudVoiceTransport(
       figures.executionSessionCompletedAtMs = Date.now();
       figures.transport = session.transport;
       appendTraceDetails(stageTimings, session.traceDetails);
-      if (isCanceled) return;
+      if (signal.aborted) return;
       if (session.transport === "realtime") realtime = listenLive(session);
       else if (session.batchUploadEncoding === "ogg_opus") {
         encoder = startOggOpusEncoder(capture.sampleRate);
         capture.connect(capture.sampleRate, encoder.write);
       }
-      options.onSession(session);
+      onSession(session);
       ask();
     },
     (error: unknown) => {
@@ -121,7 +130,7 @@ export function createCloudVoiceTransport(
         return;
       }
       failure = error;
-      if (!isCanceled) options.onRefusal();
+      if (!signal.aborted) onRefusal();
     },
   );
 
@@ -141,6 +150,12 @@ export function createCloudVoiceTransport(
     return result;
   }
 
+  signal.addEventListener("abort", () => {
+    canceled.reject(new DOMException("The request was canceled.", "AbortError"));
+    capture.dispose();
+    realtime?.cancel();
+    encoder?.cancel();
+  });
   return {
     get text() {
       return text;
@@ -149,7 +164,6 @@ export function createCloudVoiceTransport(
       return failure;
     },
     async changeTask(next) {
-      task = next;
       return realtime ? realtime.changeTask(next) : true;
     },
     requestAnswer(wanted) {
@@ -165,7 +179,7 @@ export function createCloudVoiceTransport(
       return encodedUpload;
     },
     async recoverAnswer() {
-      if (!realtime || isCanceled) throw new Error("There is no live request.");
+      if (!realtime || signal.aborted) throw new Error("There is no live request.");
       return noteAnswer(await realtime.recoverAnswer());
     },
     noteCaptureStopped() {
@@ -173,13 +187,6 @@ export function createCloudVoiceTransport(
     },
     noteFallback(fallback, { executionId }) {
       fallbackFigures = { ...fallback, fallbackExecutionId: executionId, startedAtMs: Date.now() };
-    },
-    cancel() {
-      isCanceled = true;
-      canceled.reject(new DOMException("The request was canceled.", "AbortError"));
-      capture.dispose();
-      realtime?.cancel();
-      encoder?.cancel();
     },
     getLatencyFigures: (status) => ({
       ...figures,

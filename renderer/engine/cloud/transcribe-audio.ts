@@ -1,11 +1,9 @@
 import type { CloudAudioMetadata } from "../../../src/shared/cloud/protocol.ts";
+import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
+import type { ProcessingRoute } from "../../../src/shared/settings/app-config.ts";
 import { trimmed } from "../../../src/shared/trimmed.ts";
 import { isRecord } from "../../../src/shared/value-limits.ts";
-import type {
-  TranscribeAudioOptions,
-  Transcript,
-  TranscriptionRouteOverride,
-} from "../recording/processing-pipeline.ts";
+import type { CloudAudioRequest } from "./audio-request.ts";
 import {
   appendAudioToFormData,
   hasRuntimeEntitlement,
@@ -13,17 +11,35 @@ import {
 } from "./batch-request.ts";
 import { getTranscriptionRoutingMode } from "./routing.ts";
 
+export interface TranscriptionRouteOverride {
+  mode: ProcessingRoute;
+  model?: string;
+}
+
+export interface Transcript {
+  text: string;
+  traceDetails?: TraceDetail[];
+}
+
+type TranscriptionRequest = Partial<Omit<CloudAudioRequest, "audioBlob">>;
+
+export type TranscribeAudio = (
+  audio: Blob | null,
+  routeOverride?: TranscriptionRouteOverride | null,
+  request?: TranscriptionRequest,
+) => Promise<Transcript>;
+
 /** One upload that brings back nothing but the words. */
 export async function transcribeWithCloudflare(
   audio: Blob | null,
   _routeOverride: TranscriptionRouteOverride | null = null,
-  options: Partial<TranscribeAudioOptions> = {},
+  request: TranscriptionRequest = {},
 ): Promise<Transcript> {
   if (!hasRuntimeEntitlement("cloudAccess")) {
     throw new Error("Sign in to use cloud transcription.");
   }
   if (!audio?.size) throw new Error("No audio available for cloud transcription.");
-  const { traceId = "", audioDurationMs = null } = options;
+  const { traceId = "", audioDurationMs = null } = request;
   const metadata: CloudAudioMetadata = {
     ...(traceId && { requestId: traceId }),
     input: { workflow: "dictation", operation: "transcribe" },
@@ -33,7 +49,7 @@ export async function transcribeWithCloudflare(
   appendAudioToFormData(formData, audio);
   formData.append("metadata", JSON.stringify(metadata));
   const { response, parsed, traceDetails } = await runCloudAudioBatchRequest({
-    ...options,
+    ...request,
     task: "transcription",
     formData,
     traceId,
@@ -59,10 +75,10 @@ export async function transcribeWithCloudflare(
 export async function transcribeAudio(
   audio: Blob | null,
   routeOverride: TranscriptionRouteOverride | null = null,
-  options: Partial<TranscribeAudioOptions> = {},
+  request: TranscriptionRequest = {},
 ): Promise<Transcript> {
   if (getTranscriptionRoutingMode(routeOverride) === "local") {
     throw new Error("Local transcription requires an active local dictation session.");
   }
-  return transcribeWithCloudflare(audio, routeOverride, options);
+  return transcribeWithCloudflare(audio, routeOverride, request);
 }

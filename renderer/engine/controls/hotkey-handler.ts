@@ -9,8 +9,8 @@ import type {
   RecordingHotkeyMode,
 } from "../../../src/shared/native/hotkey-trigger.ts";
 import type { VoiceStartPlan } from "../../../src/shared/voice-capability/voice-start.ts";
+import { readControllerImproveWriting } from "../state/improve-writing.ts";
 import { decideHotkeyAction, type HotkeyActionDecision } from "./hotkey-behavior.ts";
-import { readControllerImproveWriting } from "./improve-writing.ts";
 import { cancelQuickRecording, latchActiveRecording, toggleRecording } from "./runtime-actions.ts";
 
 const DUPLICATE_WINDOW_MS = 300;

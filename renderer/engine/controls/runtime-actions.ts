@@ -6,6 +6,7 @@ import { createCloudExecutionSession } from "../cloud/execution-session.ts";
 import { transcribeAudio } from "../cloud/transcribe-audio.ts";
 import { createHistoryRetryProcessor } from "../history/history-retry.ts";
 import { startServerSelectedCloudRecordingSession } from "../recording/cloud-recording-session.ts";
+import { tidyUpAfterRecording } from "../recording/recording-endings.ts";
 import { startRecording } from "../recording/recording-start.ts";
 import { createPreparedVoiceSessionPool } from "../session/prepared-session-pool.ts";
 import { createVoiceRequestId } from "../session/request-id.ts";
@@ -14,7 +15,7 @@ import {
   createVoiceSessionTransportController,
   getExecutionTaskForVoiceTask,
 } from "../session/session-start.ts";
-import { state } from "../state/runtime-state.ts";
+import { onRecordingEnd, state } from "../state/runtime-state.ts";
 import { createTranscriptionControlActions, type RecordingStart } from "./control-actions.ts";
 
 export const processHistoryRetryRequest = createHistoryRetryProcessor({ transcribeAudio });
@@ -39,9 +40,10 @@ export function startVoiceSessionRecording(options: RecordingStart) {
   return voiceSessionCoordinator.startSession({
     ...options,
     task: state.currentMode,
-    triggerContext: options.triggerContext ?? state.pendingTriggerContext,
   });
 }
+
+onRecordingEnd(tidyUpAfterRecording);
 
 const controlActions = createTranscriptionControlActions({
   startRecording: startVoiceSessionRecording,

@@ -64,7 +64,7 @@ it("runs a stored request again and puts the new text in its place", async () =>
   expect(transcribeAudio).toHaveBeenCalledWith(
     expect.objectContaining({ size: 3, type: "audio/ogg" }),
     { mode: "cloud" },
-    expect.objectContaining({ forceBatchExecution: true, attemptKind: "retry" }),
+    expect.objectContaining({ attemptKind: "retry" }),
   );
   expect(result.historyPayload).toMatchObject({
     requestId: expect.stringMatching(/^retry-r{70}-[\da-f-]{36}$/),

@@ -16,7 +16,6 @@ import {
   runProcessingPipeline,
 } from "../recording/processing-pipeline.ts";
 import { createRequestId } from "../session/request-id.ts";
-import { state } from "../state/runtime-state.ts";
 
 export {
   applyHistoryRetryResult,
@@ -68,19 +67,13 @@ export function createHistoryRetryProcessor({
       mode,
       audioBlob: new Blob([audioBytes], { type: audioMimeType }),
       audioDurationMs,
-      transcriptPromise: null,
       windowInfo,
       screenshotDataUrl,
-      selectedTextCapture,
-      requestId,
+      selectedText: selectedTextCapture,
+      traceId: requestId,
       stageTimings: [],
       transcriptionRouteOverride: FIXED_HISTORY_RETRY_TRANSCRIPTION_ROUTE,
-      sttRouteOverride: FIXED_HISTORY_RETRY_TRANSCRIPTION_ROUTE,
-      isLocalSttExecution: false,
-      forceBatchExecution: true,
       attemptKind: "retry",
-      ...(state.config && { cleanupRules: state.config.cleanupRules }),
-      onStatusUpdate: () => {},
     });
     const outcome = readOutcome(output);
 

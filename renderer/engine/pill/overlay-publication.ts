@@ -10,18 +10,19 @@ import {
   type MicrophoneLevelMonitor,
   normalizeWaveformLevel,
 } from "../audio/level-meter.ts";
+import type { ScreenshotSeed } from "../copilot/copilot-context.ts";
 import {
   applyImproveWriting,
   getEffectiveImproveWritingFromRuntimeConfig,
-} from "../controls/improve-writing.ts";
-import type { ScreenshotSeed } from "../copilot/copilot-context.ts";
+} from "../state/improve-writing.ts";
 import {
   getActiveTask,
   getCopilotAvailability,
   getQuickProcessingText,
   logLatchDiagnostic,
-} from "../recording/recording-session.ts";
-import { type CopilotOverlayOptions, recordingLifecycle, state } from "../state/runtime-state.ts";
+} from "../state/recording-session.ts";
+import { isCurrent, recordingLifecycle, state } from "../state/runtime-state.ts";
+import type { CopilotOverlayOptions } from "../state/voice-recording.ts";
 import {
   buildCopilotAppBadge,
   type DesktopSource,
@@ -44,7 +45,6 @@ const WAVEFORM_MONITOR_OPTIONS = {
 
 let levelMonitor: MicrophoneLevelMonitor | null = null;
 let lastDiagnosticKey = "";
-let badgeCaptureCount = 0;
 
 function getAvailabilityDetails() {
   const { available, reason } = getCopilotAvailability();
@@ -205,22 +205,18 @@ async function readWindowSources(): Promise<DesktopSource[]> {
 
 /** Shows which application a dictation will go to, first by name and then with its icon. */
 export function startOverlayAppBadgeCapture(): void {
-  badgeCaptureCount += 1;
-  const captureNumber = badgeCaptureCount;
-  const isCurrent = () => captureNumber === badgeCaptureCount;
-  storeAppBadge(null, null);
-  const activeWindow = readActiveWindow();
-  void activeWindow.then((window) => {
-    if (isCurrent()) storeAppBadge(window, null);
-  });
-  void Promise.all([activeWindow, readWindowSources()]).then(([window, sources]) => {
-    if (isCurrent()) storeAppBadge(window, findSource(window, sources));
-  });
-}
-
-export function clearOverlayAppBadge(): void {
-  badgeCaptureCount += 1;
-  state.overlayAppBadge = null;
+  const { recording } = state;
+  const frontWindow = readActiveWindow();
+  recording.frontWindow = frontWindow;
+  const show = (window: ActiveWindowInfo | null, seed: ScreenshotSeed | null) => {
+    // A newer capture may have begun, or the recording have ended.
+    if (isCurrent(recording) && recording.frontWindow === frontWindow) storeAppBadge(window, seed);
+  };
+  show(null, null);
+  void frontWindow.then((window) => show(window, null));
+  void Promise.all([frontWindow, readWindowSources()]).then(([window, sources]) =>
+    show(window, findSource(window, sources)),
+  );
 }
 
 export function setOverlayWaveformLevel(level: number): number {
@@ -249,21 +245,9 @@ export function stopOverlayWaveformLevelMonitor(): boolean {
   return wasRunning;
 }
 
-/** Everything the overlay was told about one recording only. Publishes nothing itself. */
+/** What the key listener and the controller were told about one recording only. */
 export function resetQuickRecordingOverlayOptions(): void {
   bridge().clearNativeHotkeyLatchState?.("recording-ended");
-  state.overlayRecordingLatched = false;
-  state.overlayLatchCuePlayed = false;
   recordingLifecycle.setStopIntent("process");
-  state.pendingStopRequestedAtMs = null;
-  state.pendingStopTriggerContext = null;
-  state.overlayWaveformLevel = 0;
-  clearOverlayAppBadge();
-  state.liveTranscriptPreview = "";
-  state.liveTranscriptPreviewFinal = false;
   applyImproveWriting(getEffectiveImproveWritingFromRuntimeConfig());
-  state.overlayCopilotOptions = {
-    includeScreenshot: state.config?.app?.copilot?.includeScreenshot !== false,
-    appBadge: null,
-  };
 }

@@ -1,14 +1,12 @@
 import type {
   ExecutionFallback,
-  ExecutionTask,
-  V2Result,
+  ExecutionSession,
+  V2Context,
 } from "../../../src/shared/cloud/protocol.ts";
 import { CloudStreamError } from "../../../src/shared/cloud/v2-stream-reader.ts";
-import type { VoiceSessionTask } from "../../../src/shared/engine/voice-types.ts";
 import { getUserFacingError } from "../../../src/shared/errors/user-facing-error.ts";
-import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
 import { type CloudCapture, createCloudCapture } from "../cloud/cloud-capture.ts";
-import { normalizeDictationCloudOutput } from "../cloud/cloud-dictation.ts";
+import { buildDictationV2Context } from "../cloud/cloud-dictation.ts";
 import {
   type CloudVoiceTransport,
   createCloudVoiceTransport,
@@ -17,36 +15,30 @@ import { createCloudExecutionSession } from "../cloud/execution-session.ts";
 import { noteOggOpus } from "../cloud/ogg-opus-upload.ts";
 import { RealtimeTransportError } from "../cloud/realtime-session.ts";
 import { showRuntimeToast } from "../pill/toasts.ts";
-import type { CloudRecordingStart } from "../session/session-start.ts";
+import {
+  type CloudRecordingStart,
+  getExecutionTaskForVoiceTask,
+} from "../session/session-start.ts";
 import {
   createRecordingStartCanceledError,
   VoiceSessionStartupError,
 } from "../session/start-errors.ts";
-import { setError } from "../state/dictation-panel.ts";
-import { recordingLifecycle, state } from "../state/runtime-state.ts";
-import {
-  handOverToChat,
-  opensChatFromCopilot,
-  requestCopilotContext,
-} from "./copilot-processing.ts";
-import { FRIENDLY_NO_VOICE_MESSAGE } from "./failure-messages.ts";
-import { createEmptyPipelineResult } from "./processing-pipeline.ts";
+import { state } from "../state/runtime-state.ts";
+import type { RecorderHandle, VoiceRecording } from "../state/voice-recording.ts";
+import { awaitWithTimeout } from "./await-with-timeout.ts";
+import type { LiveAnswer } from "./processing-pipeline.ts";
 import {
   shouldBypassRecordingProcessing,
   shouldCancelRecordingForDuration,
 } from "./recording-endings.ts";
-import { setActiveRecordingSessionState } from "./recording-session.ts";
+import { createRecordingPreview } from "./recording-preview.ts";
 import {
+  DICTATION_WINDOW_INFO_WAIT_MS,
   endRecording,
-  enterProcessing,
   heardNobody,
   processRecording,
-  reportFallback,
-  reportUnfinishedCleanup,
-  startLiveTrace,
 } from "./recording-stop.ts";
 import {
-  abandonStart,
   enterRecording,
   enterStart,
   playStartCue,
@@ -56,14 +48,6 @@ import {
   toStartFailure,
   watchTracks,
 } from "./start-steps.ts";
-import type { StoppedRecording } from "./stopped-recording.ts";
-import {
-  createRecordingPreview,
-  createVoiceRecording,
-  hasLaterStart,
-  type RecorderControl,
-  type VoiceRecording,
-} from "./voice-recording.ts";
 
 /** One cloud request with what only the cloud recorder needs of it. */
 interface CloudRecording {
@@ -72,41 +56,39 @@ interface CloudRecording {
   transport: CloudVoiceTransport;
 }
 
-const toExecutionTask = (task: VoiceSessionTask): ExecutionTask =>
-  task === "copilotChat" ? "transcription" : task;
-
-function createCloudRecording(start: CloudRecordingStart): CloudRecording {
-  const { modeAtStart, preparedSessionPromise, requestId, signal, triggerContext } = start;
-  const stageTimings: TraceDetail[] = [];
-  const preview = createRecordingPreview(signal);
+function openTransport(
+  recording: VoiceRecording,
+  sessionPromise: Promise<ExecutionSession>,
+): CloudRecording {
   const capture = createCloudCapture();
   const transport = createCloudVoiceTransport({
-    sessionPromise: preparedSessionPromise,
-    requestSession: (task) => createCloudExecutionSession({ task, traceId: requestId, signal }),
-    task: toExecutionTask(modeAtStart),
+    recording,
+    sessionPromise,
     capture,
-    preview,
-    stageTimings,
+    preview: createRecordingPreview(recording),
     onSession: (session) => {
       recording.cloudSession = Promise.resolve(session);
-      if (session.transport === "realtime" || state.activeVoiceRequestId !== requestId) return;
-      state.activeRecordingTransport = "batch";
-      state.activeRealtimeSession = null;
+      if (session.transport === "realtime") return;
+      recording.activeRecordingTransport = "batch";
+      recording.activeRealtimeSession = null;
     },
     // There is no use in speaking on; what was said is kept for another try.
     onRefusal: () => {
-      if (state.isRecording) recording.recorder?.stop();
+      if (state.isRecording) recording.mediaRecorder?.stop();
     },
   });
-  const recording = createVoiceRecording(
-    { requestId, signal, preview, stageTimings, localSpeech: null, cloud: transport },
-    triggerContext,
-  );
-  signal?.addEventListener("abort", transport.cancel, { once: true });
+  recording.cloud = transport;
+  recording.activeRecordingTransport = "realtime";
+  recording.acknowledgedRecordingMode = recording.activeRecordingMode;
+  recording.activeRealtimeSession = {
+    async requestTaskSwitch(task) {
+      return task !== "copilotChat" && transport.changeTask(task);
+    },
+  };
   return { recording, capture, transport };
 }
 
-function createRecorderControl(cloud: CloudRecording): RecorderControl {
+function createRecorderControl(cloud: CloudRecording): RecorderHandle {
   let recorderState: RecordingState = "recording";
   return {
     mimeType: "audio/wav",
@@ -121,33 +103,17 @@ function createRecorderControl(cloud: CloudRecording): RecorderControl {
   };
 }
 
-function installSession({ recording, transport }: CloudRecording): void {
-  setActiveRecordingSessionState({
-    modeName: recording.modeAtStart,
-    transport: "realtime",
-    acknowledgedMode: recording.modeAtStart,
-  });
-  state.activeRealtimeSession = {
-    async requestTaskSwitch(task) {
-      return task !== "copilotChat" && transport.changeTask(task);
-    },
-  };
-}
-
 async function startCapture(cloud: CloudRecording): Promise<void> {
   const { capture, recording, transport } = cloud;
   const microphone = takeMicrophone(recording);
   const capturing = capture.start(microphone);
   capturing.catch(() => {});
   const stream = await microphone;
-  recording.recorder = createRecorderControl(cloud);
-  state.mediaRecorder = recording.recorder;
+  recording.mediaRecorder = createRecorderControl(cloud);
   watchTracks(recording, stream);
   recording.startedAtMs = Date.now();
   await capturing;
-  if (recordingLifecycle.phase !== "preparing" || hasLaterStart(recording)) {
-    throw createRecordingStartCanceledError();
-  }
+  if (recording.signal.aborted) throw createRecordingStartCanceledError();
   if (transport.failure) throw transport.failure;
 }
 
@@ -162,26 +128,22 @@ function explainRefusal(failure: unknown): VoiceSessionStartupError {
 }
 
 /** Resolves once the microphone is captured; the session may still be on its way. */
-export async function startServerSelectedCloudRecordingSession(
-  start: CloudRecordingStart,
-): Promise<void> {
-  if (!start.preparedSessionPromise) {
+export async function startServerSelectedCloudRecordingSession({
+  preparedSessionPromise,
+  requestId,
+}: Pick<CloudRecordingStart, "preparedSessionPromise" | "requestId">): Promise<void> {
+  if (!preparedSessionPromise) {
     throw new Error("Cloud recording requires a prepared execution session promise.");
   }
-  if (start.signal?.aborted) throw createRecordingStartCanceledError();
-  setError("");
-  recordingLifecycle.setStopIntent("process");
-  const cloud = createCloudRecording(start);
-  const { recording } = cloud;
-  installSession(cloud);
-  enterStart(recording);
+  const { recording } = state;
+  enterStart(recording, requestId);
+  const cloud = openTransport(recording, preparedSessionPromise);
   const capturing = startCapture(cloud);
   const cue = playStartCue();
   try {
     await capturing;
   } catch (failure) {
-    abandonStart(recording);
-    const isRefused = failure === cloud.transport.failure && !recording.signal?.aborted;
+    const isRefused = failure === cloud.transport.failure && !recording.signal.aborted;
     throw isRefused ? explainRefusal(failure) : toStartFailure(recording, failure);
   }
   enterRecording();
@@ -189,79 +151,70 @@ export async function startServerSelectedCloudRecordingSession(
   startListening(recording, { needsSignIn: true });
 }
 
-function willBeAnswered({ recording, transport }: CloudRecording, stoppedAtMs: number): boolean {
+function willBeAnswered({ recording, transport }: CloudRecording): boolean {
+  const durationMs = Number(recording.pendingStopRequestedAtMs) - recording.startedAtMs;
   return (
     !shouldBypassRecordingProcessing(state.pendingStopIntent) &&
-    !shouldCancelRecordingForDuration(stoppedAtMs - recording.startedAtMs) &&
+    !shouldCancelRecordingForDuration(durationMs) &&
     (transport.text !== "" || !heardNobody(recording))
   );
+}
+
+/** What the service should know when it answers. The window was read while the user spoke. */
+async function getStopContext(recording: VoiceRecording): Promise<V2Context | null> {
+  if (recording.activeRecordingMode !== "dictation") return null;
+  const { frontWindow } = recording;
+  const windowInfo = await awaitWithTimeout(frontWindow, DICTATION_WINDOW_INFO_WAIT_MS, null);
+  return buildDictationV2Context(windowInfo);
 }
 
 /** Runs once, from the stop to the end of the request. */
 async function finishCloudRecording(cloud: CloudRecording): Promise<void> {
   const { capture, recording, transport } = cloud;
-  recording.stopWatchingTracks();
   // A microphone that drops out ends the recording; what it heard until then is written.
   if (recording.captureFailure) {
     showRuntimeToast({ ...recording.captureFailure, variant: "warning" });
   }
-  const stopRequestedAtMs = state.pendingStopRequestedAtMs ?? Date.now();
-  await capture.stop();
+  recording.pendingStopRequestedAtMs ??= Date.now();
+  const [context] = await Promise.all([getStopContext(recording), capture.stop()]);
   transport.noteCaptureStopped();
   // Before anything else: the user waits for this answer.
-  if (willBeAnswered(cloud, stopRequestedAtMs)) {
-    transport.requestAnswer({ openChat: state.pendingStopIntent === "open_chat" });
+  if (willBeAnswered(cloud)) {
+    const openChat = state.pendingStopIntent === "open_chat";
+    transport.requestAnswer({ openChat, ...(context && { context }) });
   }
   recording.audioChunks.push(capture.toWav());
   // A request that the service refused has failed, however short it was cut by that.
   const heard = { text: transport.text, finalizationMs: null, failure: transport.failure };
-  await endRecording(recording, stopRequestedAtMs, heard, (stopped) => process(cloud, stopped));
+  await endRecording(recording, heard, async (stopped) => {
+    const liveAnswer = await receiveLiveAnswer(cloud);
+    const { encodedUpload } = transport;
+    if (encodedUpload) noteOggOpus(stopped.audioBlob, encodedUpload);
+    await processRecording(stopped, { liveAnswer });
+  });
 }
 
-async function process(cloud: CloudRecording, stopped: StoppedRecording): Promise<void> {
+/** Null when the recording is to be uploaded. */
+async function receiveLiveAnswer(cloud: CloudRecording): Promise<LiveAnswer | null> {
   try {
-    await receiveResult(cloud, stopped);
+    return await cloud.transport.receiveAnswer();
   } catch (failure) {
-    if (!(failure instanceof CloudStreamError && failure.transcript)) throw failure;
-    await keepWords(stopped, failure);
+    if (failure instanceof RealtimeTransportError) return replaceLiveAnswer(cloud, failure);
+    return keepWords(failure);
   }
 }
 
-async function receiveResult(cloud: CloudRecording, stopped: StoppedRecording): Promise<void> {
-  try {
-    const result = await cloud.transport.receiveAnswer();
-    if (result) {
-      await applyAnswer(stopped, result);
-      return;
-    }
-    const { encodedUpload } = cloud.transport;
-    if (encodedUpload) noteOggOpus(stopped.audio, encodedUpload);
-    await processRecording(stopped, "");
-  } catch (failure) {
-    if (!(failure instanceof RealtimeTransportError)) throw failure;
-    await uploadInstead(cloud, stopped, failure);
-  }
+/** The service may have understood what was said, and failed at what was to become of it. */
+function keepWords(failure: unknown): CloudStreamError {
+  if (failure instanceof CloudStreamError && failure.transcript) return failure;
+  throw failure;
 }
 
-/** The service understood what was said, and failed at what was to become of it. */
-async function keepWords(stopped: StoppedRecording, failure: CloudStreamError): Promise<void> {
-  const { message, transcript } = failure;
-  const output = { kind: "text", delivery: "insert", content: transcript } as const;
-  await applyAnswer(stopped, { transcript: { text: transcript }, output });
-  if (goesToChat(stopped)) return;
-  stopped.result.status = "warning";
-  stopped.result.warningMessage = message;
-  reportFallback(stopped, stopped.mode === "copilot" ? "Copilot" : "Dictation");
-}
-
-const goesToChat = (stopped: StoppedRecording) =>
-  stopped.mode === "copilotChat" || opensChatFromCopilot(stopped);
-
-async function uploadInstead(
+/** Has the recording uploaded, unless the service has answered it after all. */
+async function replaceLiveAnswer(
   { recording, transport }: CloudRecording,
-  stopped: StoppedRecording,
   { trigger }: RealtimeTransportError,
-): Promise<void> {
+): Promise<LiveAnswer | null> {
   const parent = await recording.cloudSession;
   const fallback: ExecutionFallback = {
     parentExecutionId: parent?.executionId ?? "",
@@ -270,7 +223,7 @@ async function uploadInstead(
   };
   try {
     const session = await createCloudExecutionSession({
-      task: toExecutionTask(state.activeRecordingMode ?? recording.modeAtStart),
+      task: getExecutionTaskForVoiceTask(recording.activeRecordingMode),
       traceId: recording.requestId,
       signal: recording.signal,
       forceTransport: "batch",
@@ -279,46 +232,11 @@ async function uploadInstead(
     });
     transport.noteFallback(fallback, session);
     recording.cloudSession = Promise.resolve({ ...session, attemptKind: "fallback" });
+    return null;
   } catch (refusal) {
     // The service refuses an upload when its answer is out already, and only got lost on the way.
-    const answer = await transport.recoverAnswer().catch((failure) => {
-      throw failure instanceof CloudStreamError ? failure : refusal;
+    return transport.recoverAnswer().catch((failure) => {
+      return keepWords(failure instanceof CloudStreamError ? failure : refusal);
     });
-    await applyAnswer(stopped, answer);
-    return;
   }
-  await processRecording(stopped, "");
-}
-
-async function applyAnswer(
-  stopped: StoppedRecording,
-  answer: Pick<V2Result, "transcript" | "output" | "fallback">,
-): Promise<void> {
-  const mode = enterProcessing(stopped);
-  startLiveTrace(stopped);
-  state.currentMode = "transcription";
-  void stopped.getAudioAttachment();
-  const { fallbackMessage, llmOutput, transcript } = normalizeDictationCloudOutput({
-    transcript: answer.transcript?.text,
-    llmOutput: answer.output.content,
-    fallback: answer.fallback,
-  });
-  if (!llmOutput) throw new Error(FRIENDLY_NO_VOICE_MESSAGE);
-  if (goesToChat(stopped)) {
-    const context = requestCopilotContext(stopped);
-    await handOverToChat(stopped, context, Promise.resolve({ text: transcript }));
-    return;
-  }
-  stopped.result = {
-    ...createEmptyPipelineResult("cloud"),
-    rawText: transcript,
-    cleanedText: transcript,
-    llmInputText: transcript,
-    llmOutput: mode === "transcription" ? "" : llmOutput,
-    finalText: llmOutput,
-    infoMessage: fallbackMessage,
-    cleanupKind: mode === "dictation" ? "cloud-model" : "none",
-    copilotOutputType: answer.output.delivery === "display" ? "display" : "paste",
-  };
-  reportUnfinishedCleanup(stopped);
 }

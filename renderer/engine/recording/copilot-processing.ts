@@ -9,6 +9,7 @@ import {
   resolveCopilotRecordingContext,
 } from "../absent-features.ts";
 import { shouldUseCloudCopilotPipeline } from "../cloud/routing.ts";
+import type { Transcript } from "../cloud/transcribe-audio.ts";
 import type { CopilotContextSnapshot, ScreenshotSeed } from "../copilot/copilot-context.ts";
 import { buildPanelInitialScreenshots } from "../copilot/panel-screenshots.ts";
 import {
@@ -25,8 +26,11 @@ import {
   COPILOT_SELECTED_TEXT_WAIT_MS,
   state,
 } from "../state/runtime-state.ts";
-import type { Transcript } from "./processing-pipeline.ts";
-import { type StoppedRecording, wasCanceledWhileProcessing } from "./stopped-recording.ts";
+import {
+  getDeliveryTriggerContext,
+  type StoppedRecording,
+  wasCanceledWhileProcessing,
+} from "./stopped-recording.ts";
 
 const COPILOT_CLOUD_SELECTED_TEXT_WAIT_MS = 1000;
 
@@ -69,14 +73,15 @@ async function captureScreenshot(
 
 /** Prefers what was captured while the user spoke; only what is missing is asked for now. */
 export function requestCopilotContext(stopped: StoppedRecording): CopilotContextRequest {
-  const isBatch = state.activeRecordingTransport === "batch";
+  const { recording } = stopped;
+  const isBatch = recording.activeRecordingTransport === "batch";
   const prefetch: CopilotContextSnapshot | null = isBatch ? null : state.copilotPrefetchState;
-  appendTraceDetails(stopped.recording.stageTimings, prefetch?.stageTimings);
+  appendTraceDetails(recording.stageTimings, prefetch?.stageTimings);
   const includeScreenshot =
     stopped.mode === "copilotChat" || getCopilotOverlayOptions().includeScreenshot;
   stopped.includeScreenshot = includeScreenshot;
   if (isBatch && stopped.mode === "copilot") {
-    const batch = resolveBatchCopilotScreenshotSnapshot(state.batchCopilotContextSnapshot);
+    const batch = resolveBatchCopilotScreenshotSnapshot(recording.batchCopilotContextSnapshot);
     const windowInfo = Promise.resolve(batch.windowInfo);
     return {
       windowInfo,
@@ -127,6 +132,11 @@ export function opensChatFromCopilot({ mode, stopIntent }: StoppedRecording): bo
   return mode === "copilot" && stopIntent === "open_chat";
 }
 
+/** The question is not answered here: the panel takes it over. */
+export function goesToChat(stopped: StoppedRecording): boolean {
+  return stopped.mode === "copilotChat" || opensChatFromCopilot(stopped);
+}
+
 export function usesCloudCopilot(stopped: StoppedRecording): boolean {
   return (
     stopped.mode === "copilot" && !opensChatFromCopilot(stopped) && shouldUseCloudCopilotPipeline()
@@ -134,8 +144,8 @@ export function usesCloudCopilot(stopped: StoppedRecording): boolean {
 }
 
 /** What the copilot's panel and logs say of how the request travelled. */
-export function getPanelTransport({ batchSession }: StoppedRecording): "batch" | "request" {
-  return batchSession ? "batch" : "request";
+export function getPanelTransport(stopped: StoppedRecording): "batch" | "request" {
+  return stopped.preparedExecutionSession ? "batch" : "request";
 }
 
 /** A question whose transcript fails still opens the chat, with what is known. */
@@ -165,7 +175,8 @@ async function adoptTranscript(
   }
 }
 
-function isAskedForByPanel({ recording, trigger }: StoppedRecording): boolean {
+function isAskedForByPanel({ recording }: StoppedRecording): boolean {
+  const trigger = getDeliveryTriggerContext(recording);
   const events = [trigger?.event, recording.trigger?.event];
   return trigger?.source === "copilot-panel" || events.includes("toggle-copilot");
 }
@@ -184,14 +195,14 @@ export async function handOverToChat(
   const { mode, result, screenshotDataUrl, selectedTextCapture, windowInfo } = stopped;
   const record = {
     transport: getPanelTransport(stopped),
-    requestId: stopped.requestId,
+    requestId: stopped.traceId,
     startedAt: new Date(stopped.stopRequestedAtMs).toISOString(),
     transcript: result.llmInputText,
     transcriptRaw: result.rawText,
     transcriptCleaned: result.llmInputText,
     windowInfo,
     selectedText: selectedTextCapture,
-    audioDurationMs: stopped.durationMs,
+    audioDurationMs: stopped.audioDurationMs,
   };
   if (mode === "copilotChat" && isAskedForByPanel(stopped)) {
     notifyCopilotPanelRecordingDone(record);

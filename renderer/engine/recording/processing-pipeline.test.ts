@@ -65,7 +65,7 @@ async function run(request: Partial<ProcessingPipelineRequest>) {
   const result = runProcessingPipeline({
     transcribeAudio: async () => ({ text: " said; so " }),
     mode: "transcription",
-    requestId: "request",
+    traceId: "request",
     audioBlob: null,
     stageTimings,
     cleanupRules: DEFAULT_CONFIG.cleanupRules,

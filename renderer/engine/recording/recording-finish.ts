@@ -10,21 +10,23 @@ import {
   logVoiceSessionLatencyDiagnostic,
 } from "../session/diagnostics.ts";
 import {
+  getFriendlyRecordingFailureMessage,
+  isNoVoiceFailureMessage,
+} from "../session/failure-messages.ts";
+import {
   completeVoiceSessionFromResult,
   persistVoiceSessionHistoryEntryInBackground,
 } from "../session/finalizer.ts";
 import { setError, setLastTranscriptionText } from "../state/dictation-panel.ts";
-import { END_SOUND_SRC, state } from "../state/runtime-state.ts";
+import { isCopilotTask } from "../state/recording-session.ts";
+import { END_SOUND_SRC, recordingLifecycle, state } from "../state/runtime-state.ts";
 import { getPanelTransport, opensChatFromCopilot, usesCloudCopilot } from "./copilot-processing.ts";
-import { getFriendlyRecordingFailureMessage, isNoVoiceFailureMessage } from "./failure-messages.ts";
 import {
   type CopilotOutputDeliveryPlan,
   deliverConfiguredTextOutput,
   openCopilotResultPanel,
   resolveCopilotOutputDeliveryPlan,
 } from "./output-delivery.ts";
-import { releaseRecording } from "./recording-endings.ts";
-import { isCopilotTask, normalizeTriggerContext } from "./recording-session.ts";
 import {
   notifyPanelOfResult,
   pushLiveTraceStage,
@@ -43,7 +45,7 @@ export function logCopilotDelivery(
 ): void {
   if (stopped.mode !== "copilot") return;
   logCopilotInstantDecision(event, {
-    requestId: stopped.requestId,
+    requestId: stopped.traceId,
     outputType: stopped.result.copilotOutputType,
     transport: getPanelTransport(stopped),
     finalTextLength: stopped.result.finalText.length,
@@ -74,7 +76,7 @@ function showLastText(stopped: StoppedRecording): void {
     transcriptRaw: rawText,
     windowInfo: stopped.windowInfo,
     selectedText: stopped.selectedTextCapture,
-    audioDurationMs: stopped.durationMs,
+    audioDurationMs: stopped.audioDurationMs,
   });
   appendTraceDetailTiming(stopped.recording.stageTimings, "ui_last_text_update", startedAtMs);
 }
@@ -127,7 +129,7 @@ async function showAnswerInPanel(stopped: StoppedRecording): Promise<void> {
   openCopilotResultPanel({
     ...stopped.result,
     transport: getPanelTransport(stopped),
-    requestId: stopped.requestId,
+    requestId: stopped.traceId,
     startedAt: new Date(stopped.stopRequestedAtMs).toISOString(),
     windowInfo: stopped.windowInfo,
     screenshotSeed: stopped.screenshotSeed,
@@ -141,11 +143,11 @@ async function showAnswerInPanel(stopped: StoppedRecording): Promise<void> {
 /** Brings the result to the user, wherever the task and the settings want it. */
 export async function deliverResult(stopped: StoppedRecording): Promise<void> {
   showLastText(stopped);
-  const { mode, recording, result, streamCopilotDisplayToPanel } = stopped;
+  const { mode, recording, result, streamDisplayToPanel } = stopped;
   const plan = resolveCopilotOutputDeliveryPlan({
     mode,
     shouldOpenChatFromCopilot: opensChatFromCopilot(stopped),
-    streamCopilotDisplayToPanel,
+    streamCopilotDisplayToPanel: streamDisplayToPanel,
     finalText: result.finalText,
     copilotOutputType: result.copilotOutputType,
     triggerSource: recording.trigger?.source ?? "",
@@ -168,7 +170,7 @@ export async function deliverResult(stopped: StoppedRecording): Promise<void> {
 }
 
 /** Its audio is in the history by the time the user asks for another try. */
-function explainCloudFailure({ mode, requestId, result }: StoppedRecording, failure: unknown) {
+function explainCloudFailure({ mode, result, traceId }: StoppedRecording, failure: unknown) {
   const modeLabel = isCopilotTask(mode) ? "Copilot" : "Dictation";
   const dedupeKey = "recording:processing_error";
   if (isNoVoiceFailureMessage(result.errorMessage)) {
@@ -179,7 +181,7 @@ function explainCloudFailure({ mode, requestId, result }: StoppedRecording, fail
       title: `${modeLabel} failed`,
       dedupeKey,
       cooldownMs: 0,
-      requestId,
+      requestId: traceId,
     });
   }
 }
@@ -210,9 +212,9 @@ export function handleProcessingFailure(stopped: StoppedRecording, failure: unkn
 function logDiagnostics(stopped: StoppedRecording): void {
   const { recording, result, stopRequestedAtMs } = stopped;
   const { cloud, localSpeech, modeAtStart, stageTimings } = recording;
-  const trigger = normalizeTriggerContext(state.activeRecordingTriggerContext) ?? recording.trigger;
+  const trigger = recording.activeRecordingTriggerContext;
   const request = {
-    requestId: stopped.requestId,
+    requestId: stopped.traceId,
     mode: stopped.mode,
     modeAtStart,
     status: result.status,
@@ -232,7 +234,7 @@ function logDiagnostics(stopped: StoppedRecording): void {
   logVoiceSessionCompletionDiagnostic({
     ...request,
     streaming: localSpeech !== null,
-    recordingDurationMs: stopped.durationMs,
+    recordingDurationMs: stopped.audioDurationMs,
     processingStartedAtMs: stopped.processingStartedAtMs,
     localRealtimeFinalizationMs: stopped.localFinalizationMs,
   });
@@ -249,11 +251,11 @@ function logDiagnostics(stopped: StoppedRecording): void {
   if (!localSpeech?.metrics) return;
   const { deliveryStartedAtMs, deliveryCompletedAtMs } = stopped;
   logLocalAsrPerformanceDiagnostic({
-    requestId: stopped.requestId,
+    requestId: stopped.traceId,
     model: localSpeech.model,
     status: result.status,
-    recordingDurationMs: stopped.durationMs,
-    mediaRecorderDurationMs: stopped.durationMs,
+    recordingDurationMs: stopped.audioDurationMs,
+    mediaRecorderDurationMs: stopped.audioDurationMs,
     stopToPasteMs: stopped.outputDeliveredAtMs - stopRequestedAtMs,
     deliveryMs:
       deliveryStartedAtMs !== null && deliveryCompletedAtMs !== null
@@ -266,21 +268,21 @@ function logDiagnostics(stopped: StoppedRecording): void {
 }
 
 function saveToHistory(stopped: StoppedRecording): void {
-  const { durationMs, mode, result, screenshotDataUrl, windowInfo } = stopped;
+  const { audioDurationMs, mode, result, screenshotDataUrl, windowInfo } = stopped;
   if (mode === "copilotChat") return;
   stopped
     .getAudioAttachment()
     .then((audio) =>
       persistVoiceSessionHistoryEntryInBackground({
         ...result,
-        requestId: stopped.requestId,
+        requestId: stopped.traceId,
         mode,
         executionMode: result.executionModeUsed,
         startedAtMs: stopped.stopRequestedAtMs,
         completedAtMs: stopped.outputDeliveredAtMs,
         windowInfo,
         audio,
-        audioDurationMs: durationMs,
+        audioDurationMs,
         screenshotDataUrl,
       }),
     )
@@ -303,11 +305,10 @@ export function finalizeLiveTraceRun(
 
 /** The last step of every processed request, in one go: the next recording may begin right after. */
 export function finishProcessedRecording(stopped: StoppedRecording): void {
-  stopped.disarmTimeout();
   logDiagnostics(stopped);
   saveToHistory(stopped);
   playStopCueIfEnabled(stopped);
-  releaseRecording(stopped.recording);
+  recordingLifecycle.release();
   finalizeLiveTraceRun(stopped.traceRun, stopped.result.status);
   completeVoiceSessionFromResult(stopped.result);
 }

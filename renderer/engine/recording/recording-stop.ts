@@ -1,20 +1,11 @@
-import { normalizeMutableVoiceSessionTask } from "../../../src/shared/engine/session-model.ts";
-import type {
-  VoiceExecutionTask,
-  VoiceSessionTask,
-} from "../../../src/shared/engine/voice-types.ts";
+import type { VoiceExecutionTask } from "../../../src/shared/engine/voice-types.ts";
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
 import { setLiveTrace } from "../../../src/shared/history/live-trace.ts";
-import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { releaseMicrophoneAfterRecording } from "../audio/microphone.ts";
 import { maybeShowAccountLimitToast } from "../cloud/account-refresh.ts";
-import {
-  getExecutionModeForRequestMode,
-  getTranscriptionRoutingMode,
-  shouldUseCloudDictationPipeline,
-} from "../cloud/routing.ts";
-import { transcribeAudio } from "../cloud/transcribe-audio.ts";
+import { shouldUseCloudDictationPipeline } from "../cloud/routing.ts";
+import { type Transcript, transcribeAudio } from "../cloud/transcribe-audio.ts";
 import { buildPanelInitialScreenshots } from "../copilot/panel-screenshots.ts";
 import { getOverlayMode } from "../pill/indicator-payloads.ts";
 import {
@@ -22,21 +13,27 @@ import {
   stopOverlayWaveformLevelMonitor,
 } from "../pill/overlay-publication.ts";
 import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
-import { appendTraceDetails } from "../session/diagnostics.ts";
 import { setError, setStatus } from "../state/dictation-panel.ts";
+import { isCopilotTask } from "../state/recording-session.ts";
 import { recordingLifecycle, state } from "../state/runtime-state.ts";
+import type { VoiceRecording } from "../state/voice-recording.ts";
 import { recordingAudioDucking } from "./audio-ducking.ts";
 import { awaitWithTimeout } from "./await-with-timeout.ts";
 import {
   type CopilotContextRequest,
   collectCopilotContext,
+  goesToChat,
   handOverToChat,
-  opensChatFromCopilot,
   requestCopilotContext,
   usesCloudCopilot,
 } from "./copilot-processing.ts";
-import { runProcessingPipeline, type Transcript } from "./processing-pipeline.ts";
 import {
+  type LiveAnswer,
+  type ProcessingPipelineRequest,
+  runProcessingPipeline,
+} from "./processing-pipeline.ts";
+import {
+  clearMutableRecordingCaptureState,
   finalizeFailedCapture,
   finishCanceledRecording,
   finishEmptyRecording,
@@ -51,28 +48,13 @@ import {
   handleProcessingFailure,
   logCopilotDelivery,
 } from "./recording-finish.ts";
-import { isCopilotTask } from "./recording-session.ts";
 import {
   createStoppedRecording,
   type StoppedRecording,
   wasCanceledWhileProcessing,
 } from "./stopped-recording.ts";
-import { clearMutableRecordingCaptureState, type VoiceRecording } from "./voice-recording.ts";
 
-const DICTATION_WINDOW_INFO_WAIT_MS = 750;
-
-export function resolveRecordingModeAtStop({
-  activeRecordingMode,
-  currentMode,
-  modeAtStart,
-}: Record<"activeRecordingMode" | "currentMode" | "modeAtStart", unknown>): VoiceSessionTask {
-  return (
-    normalizeMutableVoiceSessionTask(activeRecordingMode) ??
-    normalizeMutableVoiceSessionTask(currentMode) ??
-    normalizeMutableVoiceSessionTask(modeAtStart) ??
-    "transcription"
-  );
-}
+export const DICTATION_WINDOW_INFO_WAIT_MS = 750;
 
 /** What was recognised while the user spoke. */
 interface LiveSpeech {
@@ -84,24 +66,24 @@ interface LiveSpeech {
 const NO_LIVE_SPEECH: LiveSpeech = { text: "", finalizationMs: null, failure: null };
 
 async function finishLocalSpeech({ localSpeech }: VoiceRecording): Promise<LiveSpeech> {
-  if (!localSpeech) return NO_LIVE_SPEECH;
+  if (!localSpeech || shouldBypassRecordingProcessing(state.pendingStopIntent)) {
+    return NO_LIVE_SPEECH;
+  }
   const startedAtMs = Date.now();
   let text = "";
   let failure: unknown = null;
   try {
-    if (shouldBypassRecordingProcessing(state.pendingStopIntent)) await localSpeech.cancel();
-    else text = await localSpeech.stop();
+    text = await localSpeech.stop();
   } catch (error) {
     failure = error ?? new Error("Local realtime transcription finalization failed.");
   }
-  if (text) localSpeech.publishPreview(text, { final: true });
   return { text, finalizationMs: Date.now() - startedAtMs, failure };
 }
 
 async function receiveCloudSession(stopped: StoppedRecording): Promise<void> {
   try {
     const session = await stopped.recording.cloudSession;
-    stopped.batchSession = session?.transport === "batch" ? session : null;
+    stopped.preparedExecutionSession = session?.transport === "batch" ? session : null;
   } catch (failure) {
     throw new Error(`Cloud recording session failed to start: ${errorMessage(failure)}`);
   }
@@ -111,16 +93,16 @@ export function heardNobody({ speechMonitor }: VoiceRecording): boolean {
   return speechMonitor?.canDetermineSilence() === true && !speechMonitor.hasSpeech();
 }
 
-function showProcessing(mode: VoiceSessionTask, text: string): void {
+function showProcessing({ mode }: StoppedRecording, text: string): void {
   setStatus(text, "processing");
   publishQuickProcessingOverlayState(getOverlayMode(mode), text);
 }
 
-export function startLiveTrace(stopped: StoppedRecording): void {
-  const { mode, recording, requestId } = stopped;
+function startLiveTrace(stopped: StoppedRecording): void {
+  const { mode, recording, traceId } = stopped;
   const { trigger } = recording;
   stopped.traceRun = {
-    requestId,
+    requestId: traceId,
     mode,
     status: "running",
     startedAtMs: trigger?.triggeredAtMs ?? recording.startedAtMs,
@@ -134,23 +116,27 @@ export function startLiveTrace(stopped: StoppedRecording): void {
   setLiveTrace(stopped.traceRun);
 }
 
-/** Null when one cloud request will hear the audio and write the result in one go. */
+/** What is known of the words before the recording is processed. */
+interface HeardWords {
+  /** Recognised on this computer. */
+  localText?: string;
+  liveAnswer?: LiveAnswer | null;
+}
+
+/** Null when the answer brings the words along. */
 function startTranscription(
   stopped: StoppedRecording,
-  localText: string,
+  { liveAnswer, localText = "" }: HeardWords,
 ): Promise<Transcript> | null {
-  const { batchSession, recording } = stopped;
+  if (liveAnswer) {
+    const { transcript = "" } = liveAnswer;
+    const text = typeof transcript === "string" ? transcript : transcript.text;
+    return goesToChat(stopped) ? Promise.resolve({ text }) : null;
+  }
+  if (stopped.recording.localSpeech) return Promise.resolve({ text: localText });
   const isCloudDictation = stopped.mode === "dictation" && shouldUseCloudDictationPipeline();
   if (isCloudDictation || usesCloudCopilot(stopped)) return null;
-  if (recording.localSpeech) return Promise.resolve({ text: localText });
-  const transcript = transcribeAudio(stopped.audio, null, {
-    traceId: stopped.requestId,
-    executionSessionToken: batchSession?.sessionToken ?? "",
-    preparedExecutionSession: batchSession,
-    audioDurationMs: stopped.durationMs,
-    onTraceStage: (stage) => appendTraceDetails(recording.stageTimings, [stage]),
-    signal: recording.signal,
-  });
+  const transcript = transcribeAudio(stopped.audioBlob, { mode: "cloud" }, stopped);
   // It may fail while the context is still being awaited; whoever awaits it reports that.
   transcript.catch(() => {});
   return transcript;
@@ -159,37 +145,30 @@ function startTranscription(
 async function runPipeline(
   stopped: StoppedRecording,
   mode: VoiceExecutionTask,
-  transcriptPromise: Promise<Transcript> | null,
-  details: Partial<Parameters<typeof runProcessingPipeline>[0]>,
+  details: Partial<ProcessingPipelineRequest>,
 ): Promise<void> {
-  const { batchSession, recording } = stopped;
+  const { recording } = stopped;
+  const isLocalSttExecution = recording.localSpeech !== null;
   stopped.result = await runProcessingPipeline({
+    ...stopped,
     transcribeAudio,
     mode,
-    audioBlob: stopped.audio,
-    audioDurationMs: stopped.durationMs,
-    transcriptPromise,
-    windowInfo: stopped.windowInfo,
-    selectedTextCapture: stopped.selectedTextCapture,
-    requestId: stopped.requestId,
+    selectedText: stopped.selectedTextCapture,
     stageTimings: recording.stageTimings,
-    isLocalSttExecution: getTranscriptionRoutingMode(null, state) === "local",
-    executionSessionToken: batchSession?.sessionToken ?? "",
-    preparedExecutionSession: batchSession,
+    // The settings may have changed since.
+    transcriptionRouteOverride: { mode: isLocalSttExecution ? "local" : "cloud" },
+    isLocalSttExecution,
     cleanupRules: state.config?.cleanupRules ?? null,
     localCleanup: state.config?.localCleanup ?? null,
-    signal: recording.signal,
     // Without any words there is nothing to deliver.
     throwOnError: true,
     ...details,
   });
 }
 
-export function reportFallback(
-  { result }: StoppedRecording,
-  modeLabel: "Copilot" | "Dictation",
-): void {
+function reportFallback({ mode, result }: StoppedRecording): void {
   if (result.status !== "warning") return;
+  const modeLabel = isCopilotTask(mode) ? "Copilot" : "Dictation";
   const { warningMessage } = result;
   const isExplained = maybeShowAccountLimitToast(warningMessage, { modeLabel });
   // Not the message: a refusal without one brings the service's whole answer, words included.
@@ -211,17 +190,17 @@ export function reportFallback(
 async function answerCopilotQuestion(
   stopped: StoppedRecording,
   context: CopilotContextRequest,
-  transcript: Promise<Transcript> | null,
+  details: Partial<ProcessingPipelineRequest>,
 ): Promise<void> {
   await collectCopilotContext(stopped, context);
-  const { requestId, screenshotDataUrl, selectedTextCapture, windowInfo } = stopped;
+  const { screenshotDataUrl, selectedTextCapture, traceId, windowInfo } = stopped;
   const contextSelection = { includeScreenshot: stopped.includeScreenshot };
-  stopped.streamCopilotDisplayToPanel = usesCloudCopilot(stopped) && stopped.batchSession !== null;
-  await runPipeline(stopped, "copilot", transcript, {
-    screenshotDataUrl,
-    streamCopilotDisplayToPanel: stopped.streamCopilotDisplayToPanel,
-    copilotPanelSeed: {
-      requestId,
+  stopped.streamDisplayToPanel =
+    usesCloudCopilot(stopped) && Boolean(stopped.preparedExecutionSession);
+  await runPipeline(stopped, "copilot", {
+    ...details,
+    panelSeed: {
+      requestId: traceId,
       startedAt: new Date(stopped.stopRequestedAtMs).toISOString(),
       windowInfo,
       screenshotDataUrl,
@@ -233,38 +212,30 @@ async function answerCopilotQuestion(
   logCopilotDelivery(stopped, "pipeline-result", {
     status: stopped.result.status,
     useCopilotCloudPipeline: usesCloudCopilot(stopped),
-    streamCopilotDisplayToPanel: stopped.streamCopilotDisplayToPanel,
+    streamCopilotDisplayToPanel: stopped.streamDisplayToPanel,
   });
-  if (!wasCanceledWhileProcessing(stopped)) reportFallback(stopped, "Copilot");
 }
 
 async function writeDictation(
   stopped: StoppedRecording,
   mode: "transcription" | "dictation",
-  transcript: Promise<Transcript> | null,
-  localText: string,
+  details: Partial<ProcessingPipelineRequest>,
 ): Promise<void> {
-  const { localSpeech, stageTimings } = stopped.recording;
+  const { frontWindow, stageTimings } = stopped.recording;
   if (mode === "dictation") {
     const startedAtMs = Date.now();
-    stopped.windowInfo = await awaitWithTimeout(
-      bridge().getActiveWindowInfo(),
-      DICTATION_WINDOW_INFO_WAIT_MS,
-      null,
-    );
+    stopped.windowInfo = await awaitWithTimeout(frontWindow, DICTATION_WINDOW_INFO_WAIT_MS, null);
     appendTraceDetailTiming(stageTimings, "dictation_window_info_wait", startedAtMs);
   }
-  await runPipeline(stopped, mode, transcript, {
-    fallbackTranscript: localText || localSpeech?.text || state.liveTranscriptPreview,
-    onStatusUpdate: (text) => showProcessing(mode, text),
+  await runPipeline(stopped, mode, {
+    ...details,
+    onStatusUpdate: (text) => showProcessing(stopped, text),
   });
-  if (mode !== "dictation" || wasCanceledWhileProcessing(stopped)) return;
-  reportUnfinishedCleanup(stopped);
-  reportFallback(stopped, "Dictation");
+  if (!wasCanceledWhileProcessing(stopped)) reportUnfinishedCleanup(stopped);
 }
 
 /** The service sent the words as they were spoken, because rewriting them took too long. */
-export function reportUnfinishedCleanup({ result }: StoppedRecording): void {
+function reportUnfinishedCleanup({ result }: StoppedRecording): void {
   showRuntimeToast({
     title: "Dictation fallback",
     message: result.infoMessage,
@@ -274,50 +245,41 @@ export function reportUnfinishedCleanup({ result }: StoppedRecording): void {
   });
 }
 
-/** The user could change the task up to now. */
-function fixTask(stopped: StoppedRecording): VoiceSessionTask {
-  const { activeRecordingMode, currentMode } = state;
-  const { modeAtStart } = stopped.recording;
-  const mode = resolveRecordingModeAtStop({ activeRecordingMode, currentMode, modeAtStart });
-  stopped.mode = mode;
-  stopped.result.executionModeUsed = getExecutionModeForRequestMode(mode);
-  return mode;
-}
-
-export function enterProcessing(stopped: StoppedRecording): VoiceSessionTask {
-  const { recording } = stopped;
-  const mode = fixTask(stopped);
-  showProcessing(mode, isCopilotTask(mode) ? "Processing..." : "Transcribing...");
+/** Turns the whole recording into its result; the words may be known already. */
+export async function processRecording(
+  stopped: StoppedRecording,
+  words: HeardWords = {},
+): Promise<void> {
+  await receiveCloudSession(stopped);
+  const { mode, recording } = stopped;
+  showProcessing(stopped, isCopilotTask(mode) ? "Processing..." : "Transcribing...");
   appendTraceDetailTiming(
     recording.stageTimings,
     "recording_capture",
     recording.startedAtMs,
     stopped.processingStartedAtMs,
   );
-  return mode;
-}
-
-/** Turns the whole recording into its result; the words may be known already. */
-export async function processRecording(
-  stopped: StoppedRecording,
-  localText: string,
-): Promise<void> {
-  await receiveCloudSession(stopped);
-  const mode = enterProcessing(stopped);
-  const transcript = startTranscription(stopped, localText);
+  const transcriptPromise = startTranscription(stopped, words);
   const context = isCopilotTask(mode) ? requestCopilotContext(stopped) : null;
   startLiveTrace(stopped);
   clearMutableRecordingCaptureState();
   state.currentMode = "transcription";
   void stopped.getAudioAttachment();
 
+  const details = {
+    transcriptPromise,
+    liveAnswer: words.liveAnswer ?? null,
+    fallbackTranscript:
+      words.localText || recording.localSpeech?.text || recording.liveTranscriptPreview,
+  };
   if (mode === "transcription" || mode === "dictation") {
-    await writeDictation(stopped, mode, transcript, localText);
-  } else if (context && (mode === "copilotChat" || opensChatFromCopilot(stopped))) {
-    await handOverToChat(stopped, context, transcript);
+    await writeDictation(stopped, mode, details);
+  } else if (context && goesToChat(stopped)) {
+    await handOverToChat(stopped, context, transcriptPromise);
   } else if (context) {
-    await answerCopilotQuestion(stopped, context, transcript);
+    await answerCopilotQuestion(stopped, context, details);
   }
+  if (!wasCanceledWhileProcessing(stopped)) reportFallback(stopped);
 }
 
 function endCanceledProcessing(stopped: StoppedRecording): void {
@@ -345,8 +307,6 @@ async function processAndDeliver(
   process: Process,
 ): Promise<void> {
   let { failure } = speech;
-  // A request that fails before its task matters is tried again under the one it had in the end.
-  fixTask(stopped);
   try {
     if (!failure) await process(stopped);
   } catch (error) {
@@ -362,22 +322,20 @@ async function processAndDeliver(
 
 /** Runs once, when the recorder has handed over its last piece, and ends the request. */
 export async function handleQuickRecordingStop(recording: VoiceRecording): Promise<void> {
-  recording.stopWatchingTracks();
   if (recording.captureFailure) {
     finalizeFailedCapture(recording, recording.captureFailure);
     return;
   }
-  const stopRequestedAtMs = state.pendingStopRequestedAtMs ?? Date.now();
+  recording.pendingStopRequestedAtMs ??= Date.now();
   const speech = await finishLocalSpeech(recording);
-  await endRecording(recording, stopRequestedAtMs, speech, (stopped) =>
-    processRecording(stopped, speech.text),
+  await endRecording(recording, speech, (stopped) =>
+    processRecording(stopped, { localText: speech.text }),
   );
 }
 
 /** Ends a request whose audio is complete, in the one way that its stop and its sound allow. */
 export async function endRecording(
   recording: VoiceRecording,
-  stopRequestedAtMs: number,
   speech: LiveSpeech,
   process: Process,
 ): Promise<void> {
@@ -386,25 +344,23 @@ export async function endRecording(
   recordingLifecycle.setStopIntent("process");
   recordingLifecycle.markFinalizing();
   stopOverlayWaveformLevelMonitor();
-  const stopped = createStoppedRecording(recording, stopRequestedAtMs, stopIntent);
+  const stopped = createStoppedRecording(recording, stopIntent);
   stopped.localFinalizationMs = speech.finalizationMs;
 
   if (shouldBypassRecordingProcessing(stopIntent)) {
     finishCanceledRecording(stopped, "Recording canceled.");
     return;
   }
-  if (!speech.failure && shouldCancelRecordingForDuration(stopped.durationMs)) {
+  if (!speech.failure && shouldCancelRecordingForDuration(stopped.audioDurationMs)) {
     finishCanceledRecording(stopped, RECORDING_TOO_SHORT_MESSAGE, {});
     return;
   }
-  state.pendingStopTriggerContext = null;
-  state.pendingStopRequestedAtMs = null;
   void recordingAudioDucking.release();
   releaseMicrophoneAfterRecording();
 
   // Recognised words count as voice, however softly they were spoken.
   const hasOutcome = Boolean(speech.failure || speech.text);
   if (!hasOutcome && heardNobody(recording)) finishSilentRecording(stopped);
-  else if (!hasOutcome && stopped.audio.size === 0) finishEmptyRecording(stopped);
+  else if (!hasOutcome && stopped.audioBlob.size === 0) finishEmptyRecording(stopped);
   else await processAndDeliver(stopped, speech, process);
 }

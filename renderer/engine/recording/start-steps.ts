@@ -4,10 +4,7 @@ import {
   createBatchCopilotScreenshotSnapshot,
   startCopilotPrefetchDuringRecording,
 } from "../absent-features.ts";
-import {
-  acquireQuickRecordingMediaStream,
-  releaseQuickRecordingMicrophoneInternal,
-} from "../audio/microphone.ts";
+import { acquireQuickRecordingMediaStream } from "../audio/microphone.ts";
 import { createLiveSpeechActivityMonitor } from "../audio/speech-activity.ts";
 import { kickOffAuthRefreshPreflight } from "../cloud/account-refresh.ts";
 import { shouldKickOffCloudAuthPreflight } from "../cloud/routing.ts";
@@ -25,38 +22,34 @@ import {
   createRecordingStartCanceledError,
   VoiceSessionStartupError,
 } from "../session/start-errors.ts";
-import { setStatus } from "../state/dictation-panel.ts";
-import { recordingLifecycle, START_SOUND_SRC, state } from "../state/runtime-state.ts";
+import { setError, setStatus } from "../state/dictation-panel.ts";
+import { isCopilotTask } from "../state/recording-session.ts";
+import { isCurrent, recordingLifecycle, START_SOUND_SRC, state } from "../state/runtime-state.ts";
+import type { VoiceRecording } from "../state/voice-recording.ts";
 import { recordingAudioDucking } from "./audio-ducking.ts";
-import { requestCaptureFailureStop } from "./recording-endings.ts";
-import { clearActiveRecordingSessionState, isCopilotTask } from "./recording-session.ts";
 import {
   clearMutableRecordingCaptureState,
-  hasLaterStart,
-  type VoiceRecording,
-} from "./voice-recording.ts";
+  requestCaptureFailureStop,
+} from "./recording-endings.ts";
 
 // What every recorder does on its way from the press to the first sample.
 
 const START_CUE_WAIT_MS = 1200;
 
-/** From here on the request is the engine's current one. */
-export function enterStart({ modeAtStart, requestId, stageTimings, trigger }: VoiceRecording) {
+/** From here on the request has its name. */
+export function enterStart(recording: VoiceRecording, requestId: string): void {
+  const { stageTimings, trigger } = recording;
+  recording.requestId = requestId;
   state.activeVoiceRequestId = requestId;
-  state.pendingTriggerContext = null;
   if (trigger) {
     appendTraceDetailTiming(stageTimings, "trigger_to_record_start", trigger.triggeredAtMs);
   }
-  if (isCopilotTask(modeAtStart)) {
-    const includeScreenshot = state.config?.app.copilot.includeScreenshot !== false;
-    setCopilotOverlayOptions({ includeScreenshot });
-  }
+  setError("");
   showStarting();
 }
 
 export function enterRecording(): void {
   recordingLifecycle.markRecording();
-  state.liveTranscriptPreviewFinal = false;
   showRecording();
   startOverlayWaveformLevelMonitor();
 }
@@ -68,13 +61,15 @@ export function startListening(
 ): void {
   const task = recording.modeAtStart;
   const refreshSignIn = createAuthPreflight(recording);
-  recording.speechMonitor = createLiveSpeechActivityMonitor(state.mediaStream, {
+  const speechMonitor = createLiveSpeechActivityMonitor(state.mediaStream, {
     onSpeechDetected: refreshSignIn,
   });
-  if (!recording.speechMonitor.canDetermineSilence() || needsSignIn) refreshSignIn();
+  recording.speechMonitor = speechMonitor;
+  recording.signal.addEventListener("abort", () => speechMonitor.dispose());
+  if (!speechMonitor.canDetermineSilence() || needsSignIn) refreshSignIn();
   if (isCopilotTask(task)) captureCopilotContext(recording);
   else clearMutableRecordingCaptureState();
-  if (state.activeRecordingTransport === "batch" && task !== "copilotChat") {
+  if (recording.activeRecordingTransport === "batch" && task !== "copilotChat") {
     createBatchCopilotScreenshotSnapshot();
   }
 }
@@ -108,12 +103,11 @@ export function showRecording(): void {
 export async function takeMicrophone(recording: VoiceRecording): Promise<MediaStream> {
   try {
     return await acquireQuickRecordingMediaStream(recording.stageTimings, {
-      ...(recording.signal && { signal: recording.signal }),
+      signal: recording.signal,
     });
   } catch (failure) {
     const message = errorMessage(failure);
     console.error("Microphone acquisition failed:", message);
-    if (!hasLaterStart(recording)) clearMutableRecordingCaptureState();
     throw new VoiceSessionStartupError(`Microphone access failed: ${message}`, {
       code: "microphone_access_failed",
       title: "Microphone error",
@@ -123,7 +117,6 @@ export async function takeMicrophone(recording: VoiceRecording): Promise<MediaSt
 }
 
 export function watchTracks(recording: VoiceRecording, stream: MediaStream): void {
-  const watching = new AbortController();
   const onEnded = () => {
     if (!state.isRecording) return;
     requestCaptureFailureStop(recording, {
@@ -133,28 +126,15 @@ export function watchTracks(recording: VoiceRecording, stream: MediaStream): voi
     });
   };
   for (const track of stream.getAudioTracks()) {
-    track.addEventListener("ended", onEnded, { signal: watching.signal });
+    track.addEventListener("ended", onEnded, { signal: recording.signal });
   }
-  recording.stopWatchingTracks = () => watching.abort();
-}
-
-/** Gives back what a start has taken, unless a later start holds it by now. */
-export function abandonStart(recording: VoiceRecording): void {
-  recording.stopWatchingTracks();
-  recording.localSpeech?.cancel().catch(() => {});
-  recording.cloud?.cancel();
-  if (hasLaterStart(recording)) return;
-  clearMutableRecordingCaptureState();
-  clearActiveRecordingSessionState();
-  state.mediaRecorder = null;
-  releaseQuickRecordingMicrophoneInternal({ force: true });
 }
 
 export function toStartFailure(
   recording: VoiceRecording,
   failure: unknown,
 ): VoiceSessionStartupError {
-  if (recording.signal?.aborted) return createRecordingStartCanceledError();
+  if (recording.signal.aborted) return createRecordingStartCanceledError();
   if (failure instanceof VoiceSessionStartupError) return failure;
   return new VoiceSessionStartupError(`Recording failed to start: ${errorMessage(failure)}`, {
     code: "recorder_start_failed",
@@ -178,7 +158,7 @@ function createAuthPreflight({ modeAtStart, stageTimings }: VoiceRecording): () 
 function captureCopilotContext(recording: VoiceRecording): void {
   const prefetch = startCopilotPrefetchDuringRecording();
   const showBadge = (appBadge: ReturnType<typeof buildCopilotAppBadge>) => {
-    if (state.mediaRecorder !== recording.recorder || !isCopilotTask(state.currentMode)) return;
+    if (!isCurrent(recording) || !isCopilotTask(recording.activeRecordingMode)) return;
     setCopilotOverlayOptions({ appBadge });
     publishQuickRecordingOverlayState("copilot");
   };

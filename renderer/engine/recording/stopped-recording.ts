@@ -12,12 +12,13 @@ import { type LiveTraceRun, setLiveTrace } from "../../../src/shared/history/liv
 import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
 import type { SelectedTextCapture } from "../../../src/shared/native/selected-text-capture.ts";
 import { notifyCopilotPanelRecordingDone } from "../absent-features.ts";
-import { getExecutionModeForRequestMode } from "../cloud/routing.ts";
+import type { CloudAudioRequest } from "../cloud/audio-request.ts";
 import type { ScreenshotSeed } from "../copilot/copilot-context.ts";
 import { createEmptySelectedTextCapture } from "../copilot/selected-text.ts";
-import { recordingLifecycle, state } from "../state/runtime-state.ts";
+import { appendTraceDetails } from "../session/diagnostics.ts";
+import { recordingLifecycle } from "../state/runtime-state.ts";
+import type { VoiceRecording } from "../state/voice-recording.ts";
 import { createEmptyPipelineResult, type ProcessingPipelineResult } from "./processing-pipeline.ts";
-import { getDeliveryTriggerContext, type VoiceRecording } from "./voice-recording.ts";
 
 export const MIN_PROCESSING_TIMEOUT_MS = 45_000;
 export const MAX_PROCESSING_TIMEOUT_MS = 180_000;
@@ -33,23 +34,20 @@ export type DeliveryChannel =
   | "skipped"
   | "unknown";
 
-/** One request from the end of its recording to its result. */
-export interface StoppedRecording {
+/** One request from the end of its recording to its result. The calls to the service get it whole. */
+export interface StoppedRecording extends CloudAudioRequest {
   readonly recording: VoiceRecording;
-  readonly requestId: string;
+  /** The task that the user wanted in the end. */
+  readonly mode: VoiceSessionTask;
   readonly stopIntent: StopIntent;
-  /** What asked for the result. */
-  readonly trigger: TriggerContext | null;
   readonly stopRequestedAtMs: number;
-  readonly durationMs: number;
-  readonly audio: Blob;
+  readonly audioBlob: Blob;
+  readonly audioDurationMs: number;
   /** The bytes of the audio, read once; null when they cannot be read. */
   readonly getAudioAttachment: () => Promise<BinaryAttachment | null>;
-  readonly disarmTimeout: () => void;
-  /** The session that the cloud prepared while the user spoke, when it takes whole recordings. */
-  batchSession: ExecutionSession | null;
-  processingStartedAtMs: number;
-  mode: VoiceSessionTask;
+  /** Made while the user spoke, when the service takes whole recordings. */
+  preparedExecutionSession: ExecutionSession | null;
+  readonly processingStartedAtMs: number;
   hasTimedOut: boolean;
   traceRun: LiveTraceRun | null;
   result: ProcessingPipelineResult;
@@ -58,7 +56,7 @@ export interface StoppedRecording {
   screenshotDataUrl: string | null;
   screenshotSeed: ScreenshotSeed | null;
   selectedTextCapture: SelectedTextCapture;
-  streamCopilotDisplayToPanel: boolean;
+  streamDisplayToPanel: boolean;
   localFinalizationMs: number | null;
   deliveryChannel: DeliveryChannel;
   deliverySuccess: boolean;
@@ -73,6 +71,11 @@ export function getAdaptiveProcessingTimeoutMs(recordingDurationMs: number): num
   const durationMs = Number.isFinite(recordingDurationMs) ? Math.max(0, recordingDurationMs) : 0;
   const timeoutMs = Math.round(4 * durationMs + PROCESSING_TIMEOUT_SLACK_MS);
   return Math.min(MAX_PROCESSING_TIMEOUT_MS, Math.max(MIN_PROCESSING_TIMEOUT_MS, timeoutMs));
+}
+
+/** What asked for the result: the stop's trigger, else the one that last changed the recording. */
+export function getDeliveryTriggerContext(recording: VoiceRecording): TriggerContext | null {
+  return recording.pendingStopTriggerContext ?? recording.activeRecordingTriggerContext;
 }
 
 function createAudioReader({ stageTimings }: VoiceRecording, audio: Blob) {
@@ -96,60 +99,62 @@ function createAudioReader({ stageTimings }: VoiceRecording, audio: Blob) {
 
 export function createStoppedRecording(
   recording: VoiceRecording,
-  stopRequestedAtMs: number,
   stopIntent: StopIntent,
 ): StoppedRecording {
-  const startedAtMs = Date.now();
-  const type = recording.recorder?.mimeType || "audio/webm";
-  const audio = new Blob(recording.audioChunks, { type });
+  const now = Date.now();
+  const { localSpeech, signal, stageTimings } = recording;
+  const stopRequestedAtMs = recording.pendingStopRequestedAtMs ?? now;
+  const audioDurationMs = Math.max(0, stopRequestedAtMs - recording.startedAtMs);
+  const type = recording.mediaRecorder?.mimeType || "audio/webm";
+  const audioBlob = new Blob(recording.audioChunks, { type });
   recording.audioChunks.length = 0;
-  appendTraceDetailTiming(recording.stageTimings, "audio_blob_build", startedAtMs);
+  appendTraceDetailTiming(stageTimings, "audio_blob_build", now);
 
-  const durationMs = Math.max(0, stopRequestedAtMs - recording.startedAtMs);
   const timer = setTimeout(() => {
-    if (!state.isProcessing) return;
     stopped.hasTimedOut = true;
     recordingLifecycle.setStopIntent("cancel");
     recordingLifecycle.abort();
-  }, getAdaptiveProcessingTimeoutMs(durationMs));
+  }, getAdaptiveProcessingTimeoutMs(audioDurationMs));
+  signal.addEventListener("abort", () => clearTimeout(timer));
 
   const stopped: StoppedRecording = {
     recording,
-    requestId: recording.requestId,
+    get mode() {
+      return recording.activeRecordingMode ?? recording.modeAtStart;
+    },
     stopIntent,
-    trigger: getDeliveryTriggerContext(recording),
     stopRequestedAtMs,
-    durationMs,
-    audio,
-    getAudioAttachment: createAudioReader(recording, audio),
-    disarmTimeout: () => clearTimeout(timer),
-    batchSession: null,
-    processingStartedAtMs: startedAtMs,
-    mode: recording.modeAtStart,
+    traceId: recording.requestId,
+    audioBlob,
+    audioDurationMs,
+    getAudioAttachment: createAudioReader(recording, audioBlob),
+    preparedExecutionSession: null,
+    onTraceStage: (stage) => appendTraceDetails(stageTimings, [stage]),
+    signal,
+    processingStartedAtMs: now,
     hasTimedOut: false,
     traceRun: null,
-    result: createEmptyPipelineResult(getExecutionModeForRequestMode(recording.modeAtStart)),
+    result: createEmptyPipelineResult(localSpeech ? "local" : "cloud"),
     includeScreenshot: true,
     windowInfo: null,
     screenshotDataUrl: null,
     screenshotSeed: null,
     selectedTextCapture: createEmptySelectedTextCapture(),
-    streamCopilotDisplayToPanel: false,
+    streamDisplayToPanel: false,
     localFinalizationMs: null,
     deliveryChannel: "not-attempted",
     deliverySuccess: false,
     deliveryStartedAtMs: null,
     deliveryCompletedAtMs: null,
-    outputDeliveredAtMs: startedAtMs,
+    outputDeliveredAtMs: now,
     stopCuePlayed: false,
   };
   return stopped;
 }
 
 /** The user gave up waiting, or the time-out did it for them. */
-export function wasCanceledWhileProcessing({ hasTimedOut, recording }: StoppedRecording): boolean {
-  const isCanceled = state.pendingStopIntent === "cancel" && recording.signal?.aborted === true;
-  return hasTimedOut || isCanceled;
+export function wasCanceledWhileProcessing({ recording }: StoppedRecording): boolean {
+  return recording.signal.aborted;
 }
 
 /** Also after the request is over: a cue may begin late and still belongs to its trace. */
@@ -167,12 +172,12 @@ export function pushLiveTraceStage(
 
 /** The panel waits for an answer to every recording that it stopped. */
 export function notifyPanelOfResult(
-  { requestId, stopRequestedAtMs, trigger }: StoppedRecording,
+  { recording, stopRequestedAtMs, traceId }: StoppedRecording,
   details: Record<string, unknown>,
 ): void {
-  if (trigger?.source !== "copilot-panel") return;
+  if (getDeliveryTriggerContext(recording)?.source !== "copilot-panel") return;
   notifyCopilotPanelRecordingDone({
-    requestId,
+    requestId: traceId,
     startedAt: new Date(stopRequestedAtMs).toISOString(),
     ...details,
   });

@@ -1,21 +1,22 @@
 import type {
   StopIntent,
-  TriggerInput,
+  TriggerContext,
   VoiceSessionTask,
 } from "../../../src/shared/engine/voice-types.ts";
 import type { OverlayAction } from "../../../src/shared/overlay/overlay-action.ts";
 import { isFiniteNumber } from "../../../src/shared/value-limits.ts";
-import { resolveCopilotSwitchMode } from "../controls/task-switching.ts";
+import {
+  publishQuickStartingOverlayState,
+  toggleOverlayCopilotScreenshot,
+} from "../pill/overlay-publication.ts";
 import {
   getActiveTask,
   isCopilotTask,
   logLatchDiagnostic,
-} from "../recording/recording-session.ts";
+  normalizeTriggerContext,
+} from "../state/recording-session.ts";
 import { state } from "../state/runtime-state.ts";
-import {
-  publishQuickStartingOverlayState,
-  toggleOverlayCopilotScreenshot,
-} from "./overlay-publication.ts";
+import { resolveCopilotSwitchMode } from "./task-switching.ts";
 
 const IMPROVE_TOGGLE_SOURCES = ["global-hotkey", "overlay-wand"];
 
@@ -29,9 +30,9 @@ export function createOverlayActionHandler({
   stopRecordingWithIntent,
   toggleOverlayImproveWriting,
 }: {
-  toggleRecording: (mode: VoiceSessionTask, trigger: TriggerInput) => Promise<void>;
+  toggleRecording: (mode: VoiceSessionTask, trigger: TriggerContext) => Promise<void>;
   stopRecordingWithIntent: (intent: StopIntent) => boolean;
-  toggleOverlayImproveWriting: (trigger: TriggerInput) => Promise<boolean>;
+  toggleOverlayImproveWriting: (trigger: TriggerContext | null) => Promise<boolean>;
 }): (action: OverlayAction) => Promise<void> {
   async function start(action: OverlayAction): Promise<void> {
     if (state.isRecording || state.isProcessing) return;
@@ -80,7 +81,7 @@ export function createOverlayActionHandler({
   async function toggleImprove(action: OverlayAction): Promise<void> {
     const source = action.source?.trim() ?? "";
     if (IMPROVE_TOGGLE_SOURCES.includes(source)) {
-      await toggleOverlayImproveWriting(action);
+      await toggleOverlayImproveWriting(normalizeTriggerContext(action));
       return;
     }
     logLatchDiagnostic("overlay_toggle_rejected", {

@@ -3,7 +3,7 @@ import { getRuntimeField, setRuntimeField } from "../../../src/shared/engine/run
 import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
 import type { RuntimePolicy } from "../../../src/shared/settings/runtime-policy.ts";
 import { releaseIdleQuickRecordingMicrophone } from "../audio/microphone.ts";
-import { syncPreparedVoiceSessions } from "../controls/runtime-actions.ts";
+import { syncPreparedVoiceSessions } from "./runtime-actions.ts";
 
 function usesSameMicrophone(before: AppConfig, after: AppConfig): boolean {
   const [old, current] = [before.app.microphone, after.app.microphone];

@@ -2,7 +2,6 @@ import { getRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
 import type { HistoryListItem } from "../../../src/shared/history/history-records.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { OverlayAction } from "../../../src/shared/overlay/overlay-action.ts";
-import { handleOverlayAction, processHistoryRetryRequest } from "../controls/runtime-actions.ts";
 import {
   applyHistoryRetryResult,
   deliverHistoryRetryOutput,
@@ -14,6 +13,7 @@ import {
   setLastTranscriptionRequestId,
   setLastTranscriptionText,
 } from "../state/dictation-panel.ts";
+import { handleOverlayAction, processHistoryRetryRequest } from "./runtime-actions.ts";
 
 const REPEATED_ACTION_WINDOW_MS = 5000;
 const RETRY_SEARCH_LIMIT = 20;

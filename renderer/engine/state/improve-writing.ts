@@ -1,6 +1,6 @@
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { ImproveWritingPreferences } from "../../../src/shared/settings/app-config.ts";
-import { state } from "../state/runtime-state.ts";
+import { state } from "./runtime-state.ts";
 
 export function getImproveWritingPreferencesFromRuntimeConfig(): ImproveWritingPreferences {
   const stored = state.config?.modes?.transcription?.improveWriting;

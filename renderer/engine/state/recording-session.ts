@@ -1,9 +1,4 @@
-import { normalizeMutableVoiceSessionTask } from "../../../src/shared/engine/session-model.ts";
-import type {
-  RecordingTransport,
-  TriggerContext,
-  VoiceSessionTask,
-} from "../../../src/shared/engine/voice-types.ts";
+import type { TriggerContext, VoiceSessionTask } from "../../../src/shared/engine/voice-types.ts";
 import { trimmed } from "../../../src/shared/trimmed.ts";
 import { isFiniteNumber, isRecord } from "../../../src/shared/value-limits.ts";
 import {
@@ -11,7 +6,7 @@ import {
   type VoiceStartPlan,
 } from "../../../src/shared/voice-capability/voice-start.ts";
 import { getTranscriptionRoutingMode } from "../cloud/routing.ts";
-import { state } from "../state/runtime-state.ts";
+import { state } from "./runtime-state.ts";
 
 const NO_CLOUD_REASON =
   "Copilot requires Cloud access. Switch Transcription to Cloud in Settings to use it.";
@@ -48,24 +43,6 @@ export function getActiveTask(): VoiceSessionTask {
 /** What the user reads between the stop and the result. */
 export function getQuickProcessingText(task: VoiceSessionTask): string {
   return isCopilotTask(task) ? "Responding..." : "Transcribing...";
-}
-
-export function setActiveRecordingSessionState(session: {
-  modeName?: unknown;
-  transport?: RecordingTransport | null;
-  acknowledgedMode?: unknown;
-}): void {
-  state.activeRecordingMode = normalizeMutableVoiceSessionTask(session.modeName);
-  state.activeRecordingTransport = session.transport || null;
-  state.acknowledgedRecordingMode = normalizeMutableVoiceSessionTask(session.acknowledgedMode);
-}
-
-export function clearActiveRecordingSessionState(): void {
-  state.activeRecordingMode = null;
-  state.acknowledgedRecordingMode = null;
-  state.activeRecordingTransport = null;
-  state.activeRealtimeSession = null;
-  state.activeRecordingTriggerContext = null;
 }
 
 export function getCopilotAvailability(

@@ -1,0 +1,162 @@
+import type { ExecutionSession } from "../../../src/shared/cloud/protocol.ts";
+import { getRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
+import type {
+  RecordingTransport,
+  TriggerContext,
+  VoiceSessionTask,
+} from "../../../src/shared/engine/voice-types.ts";
+import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
+import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
+import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
+import type { OverlayAppBadge } from "../../../src/shared/overlay/overlay-session.ts";
+import type { LiveSpeechActivityMonitor } from "../audio/speech-activity.ts";
+import type { CopilotContextSnapshot } from "../copilot/copilot-context.ts";
+import type { VoiceSessionLatencyInputs } from "../session/diagnostics.ts";
+
+/** Whatever captures: stopping it starts its stop path. */
+export interface RecorderHandle {
+  readonly mimeType?: string;
+  readonly state?: RecordingState;
+  stop(): unknown;
+}
+
+export interface ActiveRealtimeSession {
+  /** Only an answer of exactly false is a refusal. */
+  requestTaskSwitch?(task: VoiceSessionTask): unknown;
+}
+
+export interface CopilotOverlayOptions {
+  includeScreenshot: boolean;
+  appBadge: OverlayAppBadge | null;
+}
+
+export interface CaptureFailure {
+  message?: string;
+  title?: string;
+  dedupeKey?: string;
+}
+
+type LocalSpeechAnswer = Awaited<ReturnType<PageBridge["stopLocalRealtimeAsr"]>>;
+
+/** Speech recognised on this computer while the user speaks. */
+export interface LocalSpeech {
+  readonly model: string;
+  /** The whole text recognised so far. */
+  readonly text: string;
+  /** What the speech service measured; null until a successful stop. */
+  readonly metrics: Extract<LocalSpeechAnswer, { success: true }> | null;
+  start(): Promise<void>;
+  /** Flushes the audio, lets the service finish and gives the transcript. */
+  stop(): Promise<string>;
+}
+
+/** The cloud recorder's own part of a recording. */
+export interface CloudTransport {
+  getLatencyFigures(
+    status: "success" | "warning" | "error" | "cancelled",
+  ): Partial<VoiceSessionLatencyInputs>;
+}
+
+/** What the whole engine knows of the running recording, as fields of `state`. */
+export interface SharedRecordingFields {
+  mediaRecorder: RecorderHandle | null;
+  /** The task that the user wants by now. */
+  activeRecordingMode: VoiceSessionTask | null;
+  /** The task that the service has. */
+  acknowledgedRecordingMode: VoiceSessionTask | null;
+  activeRecordingTransport: RecordingTransport | null;
+  activeRealtimeSession: ActiveRealtimeSession | null;
+  activeCopilotContextSnapshot: CopilotContextSnapshot | null;
+  batchCopilotContextSnapshot: CopilotContextSnapshot | null;
+  /** What started it, or last latched or switched it. */
+  activeRecordingTriggerContext: TriggerContext | null;
+  /** Once set, it has been told to stop. */
+  pendingStopRequestedAtMs: number | null;
+  pendingStopTriggerContext: TriggerContext | null;
+  overlayRecordingLatched: boolean;
+  overlayLatchCuePlayed: boolean;
+  overlayWaveformLevel: number;
+  overlayAppBadge: OverlayAppBadge | null;
+  overlayCopilotOptions: CopilotOverlayOptions;
+  liveTranscriptPreview: string;
+  liveTranscriptPreviewFinal: boolean;
+}
+
+/** One recording, from the press to its end. Late callbacks find their own here, not a newer one. */
+export interface VoiceRecording extends SharedRecordingFields {
+  /** Aborts the start, and later the processing. At the end it is aborted in any case. */
+  readonly controller: AbortController;
+  readonly signal: AbortSignal;
+  readonly trigger: TriggerContext | null;
+  readonly modeAtStart: VoiceSessionTask;
+  readonly stageTimings: TraceDetail[];
+  readonly audioChunks: Blob[];
+  /** Known once the session is taken that the service bound to it. */
+  requestId: string;
+  /** Just before capture began; loading a local model counts in. */
+  startedAtMs: number;
+  /** Null when the whole audio is transcribed after the stop. */
+  localSpeech: LocalSpeech | null;
+  /** Null when the engine's own recorder captures. */
+  cloud: CloudTransport | null;
+  cloudSession: Promise<ExecutionSession> | null;
+  speechMonitor: LiveSpeechActivityMonitor | null;
+  /** The application that the words will go to, as read while the user spoke. */
+  frontWindow: Promise<ActiveWindowInfo | null>;
+  captureFailure: CaptureFailure | null;
+}
+
+export function createSharedRecordingFields(): SharedRecordingFields {
+  return {
+    mediaRecorder: null,
+    activeRecordingMode: null,
+    acknowledgedRecordingMode: null,
+    activeRecordingTransport: null,
+    activeRealtimeSession: null,
+    activeCopilotContextSnapshot: null,
+    batchCopilotContextSnapshot: null,
+    activeRecordingTriggerContext: null,
+    pendingStopRequestedAtMs: null,
+    pendingStopTriggerContext: null,
+    overlayRecordingLatched: false,
+    overlayLatchCuePlayed: false,
+    overlayWaveformLevel: 0,
+    overlayAppBadge: null,
+    overlayCopilotOptions: {
+      includeScreenshot: getRuntimeField("config")?.app?.copilot?.includeScreenshot !== false,
+      appBadge: null,
+    },
+    liveTranscriptPreview: "",
+    liveTranscriptPreviewFinal: false,
+  };
+}
+
+export function createVoiceRecording({
+  task,
+  trigger = null,
+  controller = new AbortController(),
+}: {
+  task: VoiceSessionTask;
+  trigger?: TriggerContext | null;
+  controller?: AbortController;
+}): VoiceRecording {
+  return {
+    ...createSharedRecordingFields(),
+    controller,
+    signal: controller.signal,
+    trigger,
+    modeAtStart: task,
+    activeRecordingMode: task,
+    activeRecordingTriggerContext: trigger,
+    stageTimings: [],
+    audioChunks: [],
+    requestId: "",
+    startedAtMs: Date.now(),
+    localSpeech: null,
+    cloud: null,
+    cloudSession: null,
+    speechMonitor: null,
+    frontWindow: Promise.resolve(null),
+    captureFailure: null,
+  };
+}
