@@ -138,7 +138,7 @@ it("changes nothing of the account's while the service is gone, but signs out", 
   const before = readFileSync(file("config.json"), "utf8");
   expect(await save({ output: { paste: false } })).toEqual({
     success: false,
-    error: "preferences fetch failed: fetch failed",
+    error: "preferences fetch failed: fetch failed: net::ERR_CONNECTION_REFUSED",
   });
   expect(readFileSync(file("config.json"), "utf8")).toBe(before);
   expect((await settings()).output.paste).toBe(true);

@@ -226,6 +226,51 @@ test("windows and the screen are found with their pictures", async () => {
   }
 });
 
+test("a page learns whether anybody can see its window", async () => {
+  const id = ids.get("two") ?? 0;
+  await inPage(
+    "two",
+    `globalThis.seen = [];
+    document.addEventListener("visibilitychange", () => seen.push(document.hidden))`,
+  );
+  await run.shell.showWindow(id);
+  await run.shell.minimizeWindow(id);
+  await run.shell.restoreWindow(id);
+  await run.shell.hideWindow(id);
+  await waitFor("the page to know", async () => {
+    return JSON.stringify(await inPage("two", "seen")) === "[true,false,true]";
+  });
+  expect(await inPage("two", "document.visibilityState")).toBe("hidden");
+});
+
+test("keys reach a page by their place on the keyboard", async () => {
+  const id = ids.get("three") ?? 0;
+  await run.shell.click(id, "input");
+  await inPage(
+    "three",
+    `globalThis.keys = [];
+    for (const type of ["keydown", "keyup"]) addEventListener(type, (event) => {
+      keys.push([type, event.code, event.key, event.ctrlKey, event.location].join(" "));
+    })`,
+  );
+  const strike = async (...codes: string[]) => {
+    for (const code of codes) await run.shell.keyDown(id, code);
+    for (const code of codes.reverse()) await run.shell.keyUp(id, code);
+  };
+  await strike("ControlRight", "KeyB");
+  expect(await inPage("three", "keys")).toEqual([
+    "keydown ControlRight Control true 2",
+    "keydown KeyB b true 0",
+    "keyup KeyB b true 0",
+    "keyup ControlRight Control false 2",
+  ]);
+  await strike("KeyO");
+  await strike("ShiftLeft", "Digit1");
+  expect(await inPage("three", "document.activeElement.value")).toBe("o!");
+  await strike("Tab");
+  expect(await inPage("three", "document.activeElement.tagName")).toBe("BODY");
+});
+
 test("a crashed page is reported, and works again after its reload", async () => {
   await run.shell.crash(ids.get("four") ?? 0);
   expect(await waitForEvent("render-process-gone", "four")).toMatchObject({ reason: "crashed" });
@@ -254,14 +299,42 @@ test("what a page stores outlives the application", async () => {
   expect(answers[1]).toBe("yes");
 });
 
-test("quitting closes every window before the application goes", async () => {
+test("a page that refuses to go keeps its window, and calls the quit off", async () => {
+  const id = ids.get("three") ?? 0;
+  await inPage(
+    "three",
+    `globalThis.refuse = (event) => event.preventDefault();
+    addEventListener("beforeunload", refuse)`,
+  );
+  await run.shell.closeWindow(id);
+  await waitForEvent("will-prevent-unload", "three");
+  await run.shell.reloadWindow(id);
+  await waitForEvent("did-fail-load", "three");
+  expect(await inPage("three", "typeof refuse")).toBe("function");
+
+  await run.shell.quit();
+  await waitForEvent("will-prevent-unload", "three", 3);
+  await waitFor("the other windows to close", async () => {
+    return (await run.shell.windows()).map(({ title }) => title).join() === "three";
+  });
+  expect(events().map(({ what }) => what)).not.toContain("will-quit");
+});
+
+test("a quit closes every window, and hears each page's last words, before it ends", async () => {
+  await inPage(
+    "three",
+    `removeEventListener("beforeunload", refuse);
+    addEventListener("pagehide", () => api.askBack("last words"))`,
+  );
   await run.shell.quit();
   expect(await run.exited).toBe(0);
   const order = events().map(({ what }) => what);
-  const steps = ["before-quit", "close", "closed", "will-quit", "quit"];
-  expect(order.filter((what) => steps.includes(what))).toEqual([
+  expect(order.slice(order.lastIndexOf("before-quit"))).toEqual([
     "before-quit",
-    ...Array.from({ length: 5 }, () => ["close", "closed"]).flat(),
+    "close",
+    "last words",
+    "destroyed",
+    "closed",
     "will-quit",
     "quit",
   ]);

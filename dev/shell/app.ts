@@ -198,8 +198,11 @@ class ShellApp extends EventEmitter {
       return;
     }
     for (const window of [...this.windows]) window.close();
-    // A window that refused to close has called the quit off.
-    if (this.windows.size > 0) this.#isQuitting = false;
+  }
+
+  /** A window refuses to close. Those that have closed already stay so. */
+  callQuitOff(): void {
+    this.#isQuitting = false;
   }
 
   #finish(): void {

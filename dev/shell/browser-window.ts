@@ -217,6 +217,7 @@ export class BrowserWindow
     if (this.#state.visible === visible) return;
     this.#state.visible = visible;
     if (!visible) this.blur();
+    this.#page.setHidden(!this.isVisible());
     this.emit(visible ? "show" : "hide");
   }
 
@@ -265,7 +266,13 @@ export class BrowserWindow
     if (this.#destroyed) return;
     const event = shellEvent({});
     this.emit("close", event);
-    if (!event.defaultPrevented) this.destroy();
+    if (event.defaultPrevented) app.callQuitOff();
+    else void this.#closeOncePageHasLeft();
+  }
+
+  async #closeOncePageHasLeft(): Promise<void> {
+    if (await this.#page.unload()) this.destroy();
+    else app.callQuitOff();
   }
 
   destroy(): void {
@@ -281,6 +288,7 @@ export class BrowserWindow
     this.#refuseDestroyed();
     if (this.#state.minimized) return;
     this.#state.minimized = true;
+    this.#page.setHidden(true);
     this.blur();
     this.emit("minimize");
   }
@@ -289,6 +297,7 @@ export class BrowserWindow
     this.#refuseDestroyed();
     if (!this.#state.minimized) return;
     this.#state.minimized = false;
+    this.#page.setHidden(!this.isVisible());
     this.emit("restore");
   }
 

@@ -162,6 +162,12 @@ export function runPageWorld(createLink: typeof createWorldLink, secret: string)
       },
     });
   }
+  // The headless browser goes on drawing all pages, also those whose window nobody sees.
+  let isHidden = false;
+  Object.defineProperty(Document.prototype, "hidden", { get: () => isHidden });
+  Object.defineProperty(Document.prototype, "visibilityState", {
+    get: () => (isHidden ? "hidden" : "visible"),
+  });
   const deepFreeze = (value: unknown): unknown => {
     if (value !== null && typeof value === "object" && !ArrayBuffer.isView(value)) {
       Object.values(value).forEach(deepFreeze);
@@ -222,6 +228,10 @@ export function runPageWorld(createLink: typeof createWorldLink, secret: string)
       Object.defineProperty(globalThis, key, { value: deepFreeze(api), enumerable: true });
     });
     link.hear("guard", (message) => guardMedia(message as MediaGuard));
+    link.hear("hidden", (message) => {
+      isHidden = message as boolean;
+      document.dispatchEvent(new Event("visibilitychange", { bubbles: true }));
+    });
   };
   globalThis.addEventListener(secret, meet, { once: true });
 }
@@ -242,7 +252,10 @@ export type PageMessage =
   | ["display-media", { video: boolean; audio: boolean }, number]
   | ["context-menu", object];
 export type ShellMessage =
-  ["message", string, unknown[]] | ["reply", number, unknown] | ["failure", number, string];
+  | ["message", string, unknown[]]
+  | ["reply", number, unknown]
+  | ["failure", number, string]
+  | ["hidden", boolean];
 
 /** Runs the application's bridge script in a world of its own, before the page's code. */
 export function runBridgeWorld(
@@ -318,6 +331,10 @@ export function runBridgeWorld(
         if (once) remove(message[1], listener);
         listener({ sender: ipcRenderer, ports: [] }, ...message[2]);
       }
+      return;
+    }
+    if (message[0] === "hidden") {
+      link.tell("hidden", message[1]);
       return;
     }
     const reply = replies.get(message[1]);

@@ -77,12 +77,20 @@ const hooks = {
     await pointTo(1, "mouseReleased");
   },
   type: (id: number, text: string) => windowOf(id).webContents.insertText(text),
+  /** Keys by their place on a US keyboard, such as "ControlRight"; the page gets real events. */
+  keyDown: (id: number, code: string) => windowOf(id).webContents.sendKey("keyDown", code),
+  keyUp: (id: number, code: string) => windowOf(id).webContents.sendKey("keyUp", code),
   async screenshot(id: number, file: string) {
     writeFileSync(file, (await windowOf(id).webContents.capturePage()).toPNG());
   },
   crash: (id: number) => windowOf(id).webContents.forcefullyCrashRenderer(),
   closeWindow: (id: number) => windowOf(id).close(),
   focusWindow: (id: number) => windowOf(id).focus(),
+  showWindow: (id: number) => windowOf(id).show(),
+  hideWindow: (id: number) => windowOf(id).hide(),
+  minimizeWindow: (id: number) => windowOf(id).minimize(),
+  restoreWindow: (id: number) => windowOf(id).restore(),
+  reloadWindow: (id: number) => windowOf(id).reload(),
   power: (event: string) => electron.powerMonitor.emit(event),
   shortcut: triggerShortcut,
   shortcuts: registeredShortcuts,

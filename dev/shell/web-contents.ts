@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { EventEmitter } from "node:events";
 import { readFileSync } from "node:fs";
+import { setTimeout as delay } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import type { WebSocket } from "ws";
 import { browserSession } from "./browser-session.ts";
@@ -21,11 +22,14 @@ import { platform } from "./platform.ts";
 import { screen } from "./screen.ts";
 import { askForDisplay, askPermission, session } from "./session.ts";
 import { shellEvent } from "./shell-event.ts";
+import { describeKey, modifierBits } from "./us-keyboard.ts";
 import { ShellFrame } from "./web-frame.ts";
 import { createWire } from "./wire.ts";
 
 const PROBE_INTERVAL_MS = 5000;
 const CRASH_TIMEOUT_MS = 500;
+/** The browser itself gives a hanging page a second for its last words, and half a one more. */
+const UNLOAD_TIMEOUT_MS = 2000;
 const BRIDGE_WORLD = "shell-bridge";
 const ANNOUNCE = "__shellAnnounce";
 
@@ -146,6 +150,9 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
   #probe: NodeJS.Timeout | undefined;
   #view: PageView;
   #openHandler: ((details: Electron.HandlerDetails) => unknown) | undefined;
+  #leaving: PromiseWithResolvers<boolean> | null = null;
+  #hidden = false;
+  readonly #heldKeys = new Set<string>();
 
   static fromId(id: number): WebContents | undefined {
     return live.get(id);
@@ -177,6 +184,10 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
       if (method === "Target.targetCrashed") {
         const page = byTarget.get(String(params.targetId));
         if (page) page.#onCrash(String(params.status), Number(params.errorCode));
+      }
+      if (method === "Target.targetDestroyed") {
+        const page = byTarget.get(String(params.targetId));
+        if (page) page.#leaving?.resolve(true);
       }
       if (method !== "Target.targetCreated") return;
       const { targetId, openerId } = params.targetInfo as Record<string, string>;
@@ -288,6 +299,13 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
         disposition: "new-window",
         referrer: { url: this.getURL(), policy: "default" },
       });
+    },
+    "Page.javascriptDialogOpening": ({ type }) => {
+      const event = shellEvent({});
+      if (type === "beforeunload") this.emit("will-prevent-unload", event);
+      const accept = event.defaultPrevented;
+      this.#send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
+      if (!accept) this.#leaving?.resolve(false);
     },
     "Fetch.requestPaused": (params) => this.#onDocumentRequest(params),
     "Runtime.executionContextCreated": (params) => {
@@ -457,6 +475,7 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
       if (!frame) return;
       socket.off("message", holdEarly);
       frame.socket = socket;
+      if (this.#hidden) this.#tellVisibility(frame);
       for (const bytes of frame.unsent.splice(0)) socket.send(bytes);
       const receive = (bytes: Buffer) =>
         this.#receive(frame, frame.connection === connection, socket, bytes);
@@ -647,6 +666,16 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
     await this.#send("Input.dispatchMouseEvent", { type, x, y, button, clickCount: 1 });
   }
 
+  /** One key goes down or up; those that are down stay so for the next ones. */
+  async sendKey(type: "keyDown" | "keyUp", code: string): Promise<void> {
+    if (type === "keyDown") this.#heldKeys.add(code);
+    else this.#heldKeys.delete(code);
+    const modifiers = modifierBits(this.#heldKeys);
+    const key = describeKey(code, modifiers);
+    const kind = type === "keyDown" && key.text === undefined ? "rawKeyDown" : type;
+    await this.#send("Input.dispatchKeyEvent", { type: kind, modifiers, ...key });
+  }
+
   undo(): void {
     this.#edit("undo");
   }
@@ -710,11 +739,45 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
     ]);
   }
 
+  /** Its window is on the screen or not; a page that is never throttled is not told. */
+  setHidden(hidden: boolean): void {
+    if (this.preferences.backgroundThrottling === false || hidden === this.#hidden) return;
+    this.#hidden = hidden;
+    for (const frame of this.mainFrame.framesInSubtree) this.#tellVisibility(frame);
+  }
+
+  #tellVisibility(frame: ShellFrame): void {
+    frame.post(wire.encode(["hidden", this.#hidden] satisfies ShellMessage));
+  }
+
   async applyTheme(): Promise<void> {
     if (!this.#targetId) return;
     const value = nativeTheme.shouldUseDarkColors ? "dark" : "light";
     const features = [{ name: "prefers-color-scheme", value }];
     await this.#send("Emulation.setEmulatedMedia", { features });
+  }
+
+  /** Lets the page say its last words and go; false when it refuses to. */
+  async unload(): Promise<boolean> {
+    if (this.#destroyed || this.#crashed || !this.#targetId) return true;
+    if (this.#leaving) return this.#leaving.promise;
+    const leaving = Promise.withResolvers<boolean>();
+    this.#leaving = leaving;
+    const late = setTimeout(() => leaving.resolve(true), UNLOAD_TIMEOUT_MS);
+    const { socket } = this.mainFrame;
+    const heard = new Promise((resolve) => {
+      if (socket) socket.once("close", resolve);
+      else resolve(undefined);
+    });
+    // The browser only heeds the refusal of a page that somebody has used. Closing its window counts.
+    this.#send("Runtime.evaluate", { expression: "0", userGesture: true })
+      .then(() => this.#send("Page.close"))
+      .catch(() => {});
+    const hasLeft = await leaving.promise;
+    clearTimeout(late);
+    if (hasLeft) await Promise.race([heard, delay(CRASH_TIMEOUT_MS, undefined, { ref: false })]);
+    this.#leaving = null;
+    return hasLeft;
   }
 
   destroy(): void {
