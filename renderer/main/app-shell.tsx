@@ -29,13 +29,15 @@ function ShellTitleBar() {
   return (
     <DesktopTitleBar>
       <StaticLogoMark className="h-4" />
-      <AppNameHeading id="app-name" className="truncate text-sm">
+      <AppNameHeading id="app-name">
         {config ? getApplicationName(config) : "Tovrin"}
       </AppNameHeading>
       {tier === "pro" && <Badge variant="secondary">PRO</Badge>}
-      <Suspense fallback={<UserMenuButton />}>
-        <UserMenu />
-      </Suspense>
+      <span className="ml-auto">
+        <Suspense fallback={<UserMenuButton />}>
+          <UserMenu />
+        </Suspense>
+      </span>
     </DesktopTitleBar>
   );
 }

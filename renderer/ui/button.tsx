@@ -31,7 +31,7 @@ export type ButtonProps = ComponentProps<"button"> &
 
 export function Button({ className, variant, size, asChild = false, ...settings }: ButtonProps) {
   const Element = asChild ? Slot.Root : "button";
-  const look = buttonVariants({ variant, size });
-  // The first merge of classes costs some 20 ms; a window's first view can do without any.
-  return <Element className={className ? classNames(look, className) : look} {...settings} />;
+  return (
+    <Element className={classNames(buttonVariants({ variant, size }), className)} {...settings} />
+  );
 }

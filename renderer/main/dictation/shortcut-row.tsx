@@ -1,6 +1,5 @@
 import type { ReactNode } from "react";
 import { formatShortcutDisplayText } from "../../../src/shared/settings/hotkey-grammar.ts";
-import { Separator } from "../../ui/separator.tsx";
 import { Switch } from "../../ui/switch.tsx";
 import { useShortcuts } from "../state/use-shortcuts.ts";
 import { ShortcutTextBadge } from "./shortcut-text-badge.tsx";
@@ -15,7 +14,7 @@ function Item({ label, children }: { label: string; children: ReactNode }) {
   );
 }
 
-const Divider = () => <Separator orientation="vertical" className="h-4!" />;
+const Divider = () => <span aria-hidden className="h-4 border-l" />;
 
 export function ShortcutRow() {
   const shortcuts = useShortcuts();

@@ -1,5 +1,3 @@
-import { Badge } from "../../ui/badge.tsx";
-
 /** A shortcut within a line of text, with room around its plus signs. */
 export function ShortcutTextBadge({ children }: { children: string }) {
   const keys = children
@@ -7,8 +5,8 @@ export function ShortcutTextBadge({ children }: { children: string }) {
     .map((key) => key.trim())
     .filter(Boolean);
   return (
-    <Badge variant="outline" className="rounded-md font-mono">
+    <kbd className="rounded-md border px-2 py-0.5 font-medium font-mono text-foreground text-xs">
       {keys.join(" + ") || children}
-    </Badge>
+    </kbd>
   );
 }

@@ -40,7 +40,7 @@ function StatTile({ icon: Icon, label, value }: StatTileProps) {
       </span>
       <div className="min-w-0">
         <CaptionText>{label}</CaptionText>
-        <MetricValue className="truncate">{value}</MetricValue>
+        <MetricValue>{value}</MetricValue>
       </div>
     </div>
   );

@@ -1,3 +1,4 @@
+import { clsx } from "clsx";
 import type { ComponentProps } from "react";
 import { classNames } from "../../ui/class-names.ts";
 
@@ -9,8 +10,10 @@ export function TabPanel({ active, className, ...settings }: TabPanelProps) {
     <section
       hidden={!active}
       className={classNames(
-        "relative min-h-0 flex-1 flex-col overflow-y-auto has-data-feature-lock:overflow-hidden",
-        active && "flex",
+        clsx(
+          "relative min-h-0 flex-1 flex-col overflow-y-auto has-data-feature-lock:overflow-hidden",
+          active && "flex",
+        ),
         className,
       )}
       {...settings}

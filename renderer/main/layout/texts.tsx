@@ -42,7 +42,7 @@ export function RowDescription(settings: BlockProps) {
 }
 
 export function MetricValue(settings: BlockProps) {
-  return <div {...withLook("font-semibold text-base tabular-nums", settings)} />;
+  return <div {...withLook("truncate font-semibold text-base tabular-nums", settings)} />;
 }
 
 export function HintText(settings: BlockProps) {

@@ -1,6 +1,6 @@
 import { Bot, History, type LucideIcon, Mic, Settings, Users } from "lucide-react";
 import type { KeyboardEvent, ReactNode } from "react";
-import { tabsTriggerVariants } from "../../ui/tabs.tsx";
+import { tabsTriggerVariants } from "../../ui/tabs-trigger-variants.ts";
 import { BetaLabel } from "../layout/beta-label.tsx";
 import {
   MAIN_TAB_IDS,

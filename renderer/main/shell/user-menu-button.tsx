@@ -9,14 +9,12 @@ export function UserMenuButton(settings: ComponentProps<typeof Button>) {
   return (
     <Button
       variant="ghost"
-      size="sm"
       id="user-menu-trigger"
       aria-label="Open user menu"
       title={displayName}
-      className="ml-auto max-w-64 text-sm"
       {...settings}
     >
-      <span id="user-menu-name" className="truncate">
+      <span id="user-menu-name" className="max-w-48 truncate">
         {displayName}
       </span>
       <CircleUser className="size-4" />
