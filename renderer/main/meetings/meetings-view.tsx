@@ -1,6 +1,23 @@
 import { DescriptionText } from "../layout/texts.tsx";
+import { MeetingControls } from "./meeting-controls.tsx";
+import { MeetingSpeakers } from "./meeting-speakers.tsx";
+import { MeetingTranscript } from "./meeting-transcript.tsx";
 
 /** Stands in the Meetings panel of the window, which brings the frame and the sign-in lock. */
-export default function MeetingsView() {
-  return <DescriptionText className="m-auto">Meetings can't be recorded yet.</DescriptionText>;
+export default function MeetingLivePanel() {
+  return (
+    <div className="flex w-full flex-col gap-4 px-6 pt-6 min-[720px]:min-h-0 min-[720px]:flex-1">
+      <DescriptionText>
+        Meetings is in beta. Review speaker names and important details before sharing the
+        transcript.
+      </DescriptionText>
+      <div className="grid gap-4 min-[720px]:min-h-0 min-[720px]:flex-1 min-[720px]:grid-cols-[300px_minmax(0,1fr)]">
+        <div className="grid content-start gap-4 min-[720px]:overflow-y-auto min-[720px]:pb-6">
+          <MeetingControls />
+          <MeetingSpeakers />
+        </div>
+        <MeetingTranscript />
+      </div>
+    </div>
+  );
 }

@@ -1,0 +1,114 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { IDLE_MEETING } from "../renderer/main/meetings/meeting-ui-store.ts";
+import { signedOutAuthState } from "../src/shared/cloud/account.ts";
+import type { MeetingUiSnapshot } from "../src/shared/engine/engine-state.ts";
+import { DEFAULT_CONFIG } from "../src/shared/settings/config-defaults.ts";
+import { createMainPageStage } from "./scripted-main-page.ts";
+
+const account = signedOutAuthState();
+const ANSWERS = {
+  getAuthState: {
+    ...account,
+    isAuthenticated: true,
+    entitlements: { ...account.entitlements, meetingAccess: true },
+  },
+  getConfig: DEFAULT_CONFIG,
+  getRuntimePolicy: {},
+  getEngineState: {},
+  listHistory: { items: [], total: 0 },
+  invokeEngine: { ok: true, value: null },
+};
+
+const RUNNING: Partial<MeetingUiSnapshot> = {
+  isMeetingActive: true,
+  toggleIsRecording: true,
+  toggleLabel: "Stop Meeting",
+  captureModeDisabled: true,
+  speakerLabels: ["You", "Speaker A"],
+};
+
+let stage: Awaited<ReturnType<typeof createMainPageStage>>;
+let page: Page;
+beforeAll(async () => {
+  stage = await createMainPageStage();
+  page = await stage.open({ answers: ANSWERS });
+  await page.getByRole("tab", { name: "Meetings" }).click();
+});
+afterAll(() => stage?.close());
+
+const show = (meeting: Partial<MeetingUiSnapshot>) =>
+  page.evaluate((patch) => script.send("onEngineStateChanged", patch), {
+    meeting: { ...IDLE_MEETING, ...meeting },
+  });
+
+const commands = () =>
+  page.evaluate(() =>
+    script.calls.filter(([member]) => member === "invokeEngine").map(([, ...command]) => command),
+  );
+
+it("turns what the user does into commands, and shows what the engine makes of them", async () => {
+  await page.getByRole("radio", { name: "Speakers or room" }).click();
+  await page.getByRole("switch", { name: "Identify speakers" }).click();
+  await page.getByRole("button", { name: "Start Meeting" }).click();
+  expect((await commands()).slice(-3)).toEqual([
+    ["setMeetingCaptureMode", ["microphone"]],
+    ["setMeetingIdentifySpeakers", [false]],
+    ["toggleMeeting", []],
+  ]);
+  await show(RUNNING);
+  await page.getByRole("button", { name: "Stop Meeting" }).waitFor();
+  expect(await page.getByRole("radio", { name: "Headphones" }).isDisabled()).toBe(true);
+  await show({ errorMessage: "Microphone access failed: Permission denied" });
+  await page.getByRole("alert").filter({ hasText: "Microphone access needed" }).waitFor();
+});
+
+it("keeps every letter of a name, however late the engine answers with its own", async () => {
+  await show(RUNNING);
+  const field = page.getByLabel("Speaker A");
+  await field.pressSequentially("Ana ");
+  await show({ ...RUNNING, speakerNames: { "Speaker A": "An" } });
+  await field.pressSequentially("Lu");
+  expect(await field.inputValue()).toBe("Ana Lu");
+  expect((await commands()).at(-1)).toEqual(["setMeetingSpeakerName", ["Speaker A", "Ana Lu"]]);
+  await show({ ...RUNNING, speakerNames: { "Speaker A": "Ana Lu" } });
+  await field.blur();
+  expect(await field.inputValue()).toBe("Ana Lu");
+});
+
+it("keeps the newest words in view, until somebody reads back", async () => {
+  const say = (count: number) =>
+    show({
+      ...RUNNING,
+      paragraphs: Array.from({ length: count }, (_, index) => ({
+        id: "",
+        speaker: "You",
+        start: index,
+        end: index,
+        text: `Sentence ${index}`,
+        words: [],
+        isFinal: true,
+      })),
+    });
+  const transcript = page.locator("#meeting-transcript");
+  await say(60);
+  await expect.poll(() => page.getByText("Sentence 59").isVisible()).toBe(true);
+  const bottomOf = (text: string) =>
+    page
+      .getByText(text, { exact: false })
+      .last()
+      .evaluate((line) => {
+        const area = line.closest("#meeting-transcript");
+        return line.getBoundingClientRect().bottom - (area?.getBoundingClientRect().bottom ?? 0);
+      });
+  expect(await bottomOf("Sentence 59")).toBeLessThanOrEqual(0);
+  await say(61);
+  expect(await bottomOf("Sentence 60")).toBeLessThanOrEqual(0);
+
+  await transcript.hover();
+  await page.mouse.wheel(0, -400);
+  await expect.poll(() => bottomOf("Sentence 60")).toBeGreaterThan(100);
+  const readAt = await bottomOf("Sentence 45");
+  await say(62);
+  expect(Math.abs((await bottomOf("Sentence 45")) - readAt)).toBeLessThan(2);
+});
