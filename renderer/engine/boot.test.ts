@@ -57,6 +57,7 @@ describe("engine page", () => {
       "registerRendererHealth",
       "engineReady",
       "publishEngineState",
+      "setIndicatorState",
       "getLatestMeetingDraft",
     ]);
     const whole = engine.said.find(([member]) => member === "publishEngineState")?.[1];

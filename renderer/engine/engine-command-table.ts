@@ -49,7 +49,7 @@ function buildEngineCommandTable({ setOnboardingPractice }: EngineHotkeyHandler)
     setOverlayImproveWritingEnabled: (enabled, trigger) =>
       setOverlayImproveWritingEnabled(Boolean(enabled), normalizeTriggerContext(trigger)),
     processHistoryRetry: processHistoryRetryRequest,
-    setDictationStatus: setStatus,
+    setDictationStatus: (text, statusState) => setStatus(text, statusState),
     setDictationError: setError,
     setLastTranscription(text, requestId) {
       setLastTranscriptionText(text);

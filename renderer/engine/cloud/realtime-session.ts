@@ -160,7 +160,9 @@ export function createRealtimeSession(
       metrics.noteSent(chunk.length);
       bridge().realtimeSocketSend({ socketId, data: chunk });
     }
-    if (stopFrame && !connection.isStopSent) {
+    // A task whose answer is still to come could be lost with the connection, and the service
+    // would have answered for the other one.
+    if (stopFrame && !connection.isStopSent && taskChanges.size === 0) {
       connection.isStopSent = true;
       sendFrame(connection, stopFrame);
     }
@@ -387,6 +389,7 @@ export function createRealtimeSession(
       taskChanges.delete(changeId);
       if (accepted) acceptedTask = next;
       else if (task === next) task = acceptedTask;
+      if (!isOver) flush();
       return accepted;
     },
     stop({ context, openChat = false }) {

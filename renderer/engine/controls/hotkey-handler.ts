@@ -1,7 +1,6 @@
 import type { OnboardingPracticeFeature } from "../../../src/shared/engine/engine-commands.ts";
 import { getRuntimeField, setRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
 import type { TriggerContext, VoiceSessionTask } from "../../../src/shared/engine/voice-types.ts";
-import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type {
   HotkeyEventName,
   HotkeyPhase,
@@ -9,7 +8,9 @@ import type {
   RecordingHotkeyMode,
 } from "../../../src/shared/native/hotkey-trigger.ts";
 import type { VoiceStartPlan } from "../../../src/shared/voice-capability/voice-start.ts";
+import { publishQuickStartingOverlayState } from "../pill/overlay-publication.ts";
 import { readControllerImproveWriting } from "../state/improve-writing.ts";
+import { isLatchTriggerContext } from "../state/recording-session.ts";
 import { decideHotkeyAction, type HotkeyActionDecision } from "./hotkey-behavior.ts";
 import { cancelQuickRecording, latchActiveRecording, toggleRecording } from "./runtime-actions.ts";
 
@@ -123,17 +124,6 @@ async function stopOrSwitch(eventTask: HotkeyTask, trigger: EngineHotkeyTrigger)
   await toggleRecording(isSameRecordingTask(target, getCurrentTask()) ? null : target, trigger);
 }
 
-function showStarting(eventTask: HotkeyTask, gesture: string): void {
-  const text = "Starting...";
-  const latched = gesture === "latch-dictation" || gesture === "latch-copilot";
-  bridge().setIndicatorState({
-    phase: "starting",
-    mode: eventTask,
-    text,
-    overlay: { statusText: text, latched },
-  });
-}
-
 export type EngineHotkeyHandler = ReturnType<typeof createEngineHotkeyHandler>;
 
 /** Turns each hotkey event into at most one control action, one event at a time. */
@@ -211,7 +201,9 @@ export function createEngineHotkeyHandler() {
     const practisedTask = practice.feature === "dictation" ? "transcription" : practice.feature;
     const isPractised = practisedTask === eventTask;
     if (isPractised && !practice.plan) return;
-    if (!isBusy()) showStarting(eventTask, trigger.gesture);
+    if (!isBusy()) {
+      publishQuickStartingOverlayState(eventTask, { latched: isLatchTriggerContext(trigger) });
+    }
     await start(eventName, eventTask, trigger, isPractised ? practice.plan : null);
   }
 

@@ -1,16 +1,17 @@
-import type {
-  RecordingTransport,
-  VoiceSessionTask,
-} from "../../../src/shared/engine/voice-types.ts";
+import type { VoiceSessionTask } from "../../../src/shared/engine/voice-types.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
-import type { OverlayAppBadge } from "../../../src/shared/overlay/overlay-session.ts";
+import type {
+  IndicatorState,
+  OverlayAppBadge,
+} from "../../../src/shared/overlay/overlay-session.ts";
 import {
   createLiveMicrophoneLevelMonitor,
   type MicrophoneLevelMonitor,
   normalizeWaveformLevel,
 } from "../audio/level-meter.ts";
 import type { ScreenshotSeed } from "../copilot/copilot-context.ts";
+import { onStatusChange } from "../state/dictation-panel.ts";
 import {
   applyImproveWriting,
   getEffectiveImproveWritingFromRuntimeConfig,
@@ -18,7 +19,6 @@ import {
 import {
   getActiveTask,
   getCopilotAvailability,
-  getQuickProcessingText,
   logLatchDiagnostic,
 } from "../state/recording-session.ts";
 import { isCurrent, recordingLifecycle, state } from "../state/runtime-state.ts";
@@ -32,7 +32,8 @@ import {
   buildVoiceProcessingIndicatorPayload,
   buildVoiceRecordingIndicatorPayload,
   buildVoiceStartingIndicatorPayload,
-  getOverlayMode,
+  type IndicatorOptions,
+  type IndicatorStatus,
 } from "./indicator-payloads.ts";
 
 const WAVEFORM_MONITOR_OPTIONS = {
@@ -45,108 +46,87 @@ const WAVEFORM_MONITOR_OPTIONS = {
 
 let levelMonitor: MicrophoneLevelMonitor | null = null;
 let lastDiagnosticKey = "";
+let isPublishing = false;
 
-function getAvailabilityDetails() {
+function getIndicatorOptions(): IndicatorOptions & IndicatorStatus {
   const { available, reason } = getCopilotAvailability();
-  return { copilotAvailable: available, copilotUnavailableReason: reason };
-}
-
-function getPreviewDetails() {
   return {
+    modeName: getActiveTask(),
+    transport: state.activeRecordingTransport,
+    copilotAvailable: available,
+    copilotUnavailableReason: reason,
     improveWritingEnabled: state.overlayImproveWritingEnabled,
     liveTranscriptPreview: state.liveTranscriptPreview,
     liveTranscriptPreviewFinal: state.liveTranscriptPreviewFinal,
-    copilotOptions: getCopilotOverlayOptions(),
+    latched: state.overlayRecordingLatched,
+    appBadge: state.overlayAppBadge,
+    copilotOptions: state.overlayCopilotOptions,
+    statusText: state.dictationStatusText,
+    statusTooltip: state.dictationStatusTooltip,
   };
 }
 
+/** The whole pill, told by the state alone. Null leaves it as it is. */
+function describePill(): IndicatorState | null {
+  const { phase, stopIntent } = recordingLifecycle;
+  if (phase === "idle") {
+    return { phase, mode: "none", text: state.dictationStatusText, overlay: {} };
+  }
+  if (phase === "preparing") return buildVoiceStartingIndicatorPayload(getIndicatorOptions());
+  // It is gone in a moment.
+  if (phase === "recording" && stopIntent === "cancel") return null;
+  const isCapturing = state.dictationStatusState.startsWith("recording");
+  if (phase === "finalizing" || !isCapturing) {
+    return buildVoiceProcessingIndicatorPayload(getIndicatorOptions());
+  }
+  return buildVoiceRecordingIndicatorPayload(getIndicatorOptions());
+}
+
+function logChange({ phase, mode, overlay }: IndicatorState): void {
+  if (phase !== "recording" || !overlay) return;
+  const { includeScreenshot, latched, transport } = overlay;
+  const key = [phase, mode, transport, latched, includeScreenshot !== false].join("|");
+  if (key === lastDiagnosticKey) return;
+  lastDiagnosticKey = key;
+  logLatchDiagnostic("runtime_overlay_publish", {
+    overlayState: phase,
+    overlayMode: mode,
+    overlayLatched: latched,
+    overlayTransport: transport,
+    includeScreenshot,
+  });
+}
+
+/** To be called after any change that the pill shows. It is drawn once per run of work. */
+export function publishOverlayState(): void {
+  if (isPublishing) return;
+  isPublishing = true;
+  queueMicrotask(() => {
+    isPublishing = false;
+    const pill = describePill();
+    if (!pill) return;
+    logChange(pill);
+    bridge().setIndicatorState?.(pill);
+  });
+}
+
+onStatusChange(publishOverlayState);
+
+/** At once, before anything is asked or opened: the user must see that the press was felt. */
 export function publishQuickStartingOverlayState(
-  task: VoiceSessionTask = "transcription",
-  {
-    latched = state.overlayRecordingLatched,
-    statusText = "Starting...",
-    statusTooltip = "",
-    transport = state.activeRecordingTransport,
-  }: {
-    latched?: boolean;
-    statusText?: string;
-    statusTooltip?: string;
-    transport?: RecordingTransport | null;
-  } = {},
+  task: VoiceSessionTask,
+  { latched }: { latched: boolean },
 ): void {
+  const statusText = "Starting...";
   bridge().setIndicatorState?.(
     buildVoiceStartingIndicatorPayload({
+      ...getIndicatorOptions(),
       modeName: task,
       latched,
       statusText,
-      statusTooltip,
-      transport,
-      ...getAvailabilityDetails(),
-      improveWritingEnabled: state.overlayImproveWritingEnabled,
-      appBadge: state.overlayAppBadge,
-      copilotOptions: getCopilotOverlayOptions(),
+      statusTooltip: "",
     }),
   );
-}
-
-export function publishQuickRecordingOverlayState(
-  task: VoiceSessionTask = state.currentMode,
-  transport: RecordingTransport | null = state.activeRecordingTransport,
-): void {
-  if (!state.isRecording || Number.isFinite(state.pendingStopRequestedAtMs)) return;
-  const payload = buildVoiceRecordingIndicatorPayload({
-    modeName: task,
-    transport,
-    ...getAvailabilityDetails(),
-    ...getPreviewDetails(),
-    latched: state.overlayRecordingLatched,
-    appBadge: state.overlayAppBadge,
-  });
-  const { phase, mode, overlay } = payload;
-  const key = [
-    phase,
-    mode,
-    overlay.transport,
-    overlay.latched ? "latched" : "hold",
-    overlay.includeScreenshot === false ? "no-screenshot" : "screenshot",
-  ].join("|");
-  if (key !== lastDiagnosticKey) {
-    lastDiagnosticKey = key;
-    logLatchDiagnostic("runtime_overlay_publish", {
-      overlayState: phase,
-      overlayMode: mode,
-      overlayLatched: overlay.latched,
-      overlayTransport: overlay.transport,
-      includeScreenshot: overlay.includeScreenshot,
-    });
-  }
-  bridge().setIndicatorState?.(payload);
-}
-
-export function publishQuickProcessingOverlayState(
-  task: VoiceSessionTask = "transcription",
-  statusText = "Processing...",
-  transport: RecordingTransport | null = state.activeRecordingTransport,
-  statusTooltip = "",
-): void {
-  bridge().setIndicatorState?.(
-    buildVoiceProcessingIndicatorPayload({
-      modeName: task,
-      statusText,
-      statusTooltip,
-      transport,
-      ...getPreviewDetails(),
-    }),
-  );
-}
-
-export function publishQuickLiveTranscriptPreviewState(
-  task: VoiceSessionTask = getActiveTask(),
-): void {
-  if (state.isRecording) publishQuickRecordingOverlayState(task);
-  else if (state.isProcessing) {
-    publishQuickProcessingOverlayState(getOverlayMode(task), getQuickProcessingText(task));
-  }
 }
 
 export function getCopilotOverlayOptions(): CopilotOverlayOptions {
@@ -155,24 +135,19 @@ export function getCopilotOverlayOptions(): CopilotOverlayOptions {
 
 export function setCopilotOverlayOptions(patch: Partial<CopilotOverlayOptions>): void {
   state.overlayCopilotOptions = { ...state.overlayCopilotOptions, ...patch };
+  publishOverlayState();
 }
 
 export function toggleOverlayCopilotScreenshot(): void {
   const { includeScreenshot } = getCopilotOverlayOptions();
   setCopilotOverlayOptions({ includeScreenshot: !includeScreenshot });
-  if (state.isRecording && getActiveTask() === "copilot") {
-    publishQuickRecordingOverlayState("copilot");
-  }
 }
 
 function storeAppBadge(window: ActiveWindowInfo | null, seed: ScreenshotSeed | null): void {
   const badge: OverlayAppBadge = buildCopilotAppBadge(window, seed);
   const isUnknown = badge.loading && badge.label === "Copilot";
   state.overlayAppBadge = isUnknown ? { ...badge, label: "Active app", letter: "" } : badge;
-  const task = getActiveTask();
-  if (state.isRecording && getOverlayMode(task) === "transcription") {
-    publishQuickRecordingOverlayState(task);
-  }
+  publishOverlayState();
 }
 
 function findSource(

@@ -14,6 +14,7 @@ import {
 import { createCloudExecutionSession } from "../cloud/execution-session.ts";
 import { noteOggOpus } from "../cloud/ogg-opus-upload.ts";
 import { RealtimeTransportError } from "../cloud/realtime-session.ts";
+import { publishOverlayState } from "../pill/overlay-publication.ts";
 import { showRuntimeToast } from "../pill/toasts.ts";
 import {
   type CloudRecordingStart,
@@ -71,6 +72,7 @@ function openTransport(
       if (session.transport === "realtime") return;
       recording.activeRecordingTransport = "batch";
       recording.activeRealtimeSession = null;
+      publishOverlayState();
     },
     // There is no use in speaking on; what was said is kept for another try.
     onRefusal: () => {

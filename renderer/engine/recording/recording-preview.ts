@@ -2,7 +2,7 @@ import {
   createLiveTranscriptPreviewPublisher,
   type LiveTranscriptPreviewPublisher,
 } from "../audio/live-transcript-preview.ts";
-import { publishQuickLiveTranscriptPreviewState } from "../pill/overlay-publication.ts";
+import { publishOverlayState } from "../pill/overlay-publication.ts";
 import { isCurrent } from "../state/runtime-state.ts";
 import type { VoiceRecording } from "../state/voice-recording.ts";
 
@@ -11,6 +11,6 @@ export function createRecordingPreview(recording: VoiceRecording): LiveTranscrip
   return createLiveTranscriptPreviewPublisher((text, { final }) => {
     recording.liveTranscriptPreview = text;
     recording.liveTranscriptPreviewFinal = final;
-    if (isCurrent(recording)) publishQuickLiveTranscriptPreviewState();
+    if (isCurrent(recording)) publishOverlayState();
   });
 }

@@ -11,8 +11,6 @@ import {
   shouldUseCloudCopilotPipeline,
   shouldUseCloudDictationPipeline,
 } from "../cloud/routing.ts";
-import { getOverlayMode } from "../pill/indicator-payloads.ts";
-import { publishQuickProcessingOverlayState } from "../pill/overlay-publication.ts";
 import { appendTraceDetails } from "../session/diagnostics.ts";
 import { getExecutionTaskForVoiceTask } from "../session/session-start.ts";
 import {
@@ -90,7 +88,6 @@ function createRecorder(recording: VoiceRecording, stream: MediaStream): MediaRe
   recorder.onpause = () => {
     if (!isCapturing()) return;
     setStatus("Recording paused...", "processing");
-    publishQuickProcessingOverlayState(getOverlayMode(state.currentMode), "Recording paused...");
   };
   recorder.onresume = () => {
     if (isCapturing()) showRecording();

@@ -7,11 +7,7 @@ import { maybeShowAccountLimitToast } from "../cloud/account-refresh.ts";
 import { shouldUseCloudDictationPipeline } from "../cloud/routing.ts";
 import { type Transcript, transcribeAudio } from "../cloud/transcribe-audio.ts";
 import { buildPanelInitialScreenshots } from "../copilot/panel-screenshots.ts";
-import { getOverlayMode } from "../pill/indicator-payloads.ts";
-import {
-  publishQuickProcessingOverlayState,
-  stopOverlayWaveformLevelMonitor,
-} from "../pill/overlay-publication.ts";
+import { stopOverlayWaveformLevelMonitor } from "../pill/overlay-publication.ts";
 import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
 import { setError, setStatus } from "../state/dictation-panel.ts";
 import { isCopilotTask } from "../state/recording-session.ts";
@@ -91,11 +87,6 @@ async function receiveCloudSession(stopped: StoppedRecording): Promise<void> {
 
 export function heardNobody({ speechMonitor }: VoiceRecording): boolean {
   return speechMonitor?.canDetermineSilence() === true && !speechMonitor.hasSpeech();
-}
-
-function showProcessing({ mode }: StoppedRecording, text: string): void {
-  setStatus(text, "processing");
-  publishQuickProcessingOverlayState(getOverlayMode(mode), text);
 }
 
 function startLiveTrace(stopped: StoppedRecording): void {
@@ -229,7 +220,7 @@ async function writeDictation(
   }
   await runPipeline(stopped, mode, {
     ...details,
-    onStatusUpdate: (text) => showProcessing(stopped, text),
+    onStatusUpdate: (text) => setStatus(text, "processing"),
   });
   if (!wasCanceledWhileProcessing(stopped)) reportUnfinishedCleanup(stopped);
 }
@@ -252,7 +243,7 @@ export async function processRecording(
 ): Promise<void> {
   await receiveCloudSession(stopped);
   const { mode, recording } = stopped;
-  showProcessing(stopped, isCopilotTask(mode) ? "Processing..." : "Transcribing...");
+  setStatus(isCopilotTask(mode) ? "Processing..." : "Transcribing...", "processing");
   appendTraceDetailTiming(
     recording.stageTimings,
     "recording_capture",

@@ -3,6 +3,7 @@ import type { Pcm16Chunk } from "../../../src/shared/audio/pcm-wav.ts";
 import { signedOutAuthState } from "../../../src/shared/cloud/account.ts";
 import type { HistoryEntryPayload } from "../../../src/shared/history/history-entry-payload.ts";
 import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
+import type { IndicatorOverlayDetails } from "../../../src/shared/overlay/overlay-session.ts";
 import { DEFAULT_CONFIG } from "../../../src/shared/settings/config-defaults.ts";
 import {
   cancelQuickRecording,
@@ -97,7 +98,9 @@ const cloudAnswer = (text: string) => ({
 
 function createApi() {
   return {
-    setIndicatorState: vi.fn(),
+    setIndicatorState: vi.fn(
+      (_: { phase: string; text: string; overlay: IndicatorOverlayDetails }) => {},
+    ),
     setOverlayWaveformLevel: vi.fn(),
     clearNativeHotkeyLatchState: vi.fn(),
     setOverlayTranscriptionImproveEnabled: vi.fn(),
@@ -191,6 +194,30 @@ test("what was heard is pasted, kept with its audio, and ends with the end cue",
   expect(new TextDecoder().decode(saved[0]?.audio?.bytes)).toBe("sound");
   expect(getLastVoiceSessionTerminalResult()).toMatchObject({ status: "success" });
   expect(ScriptedAudio.played).toEqual(["start", "end"]);
+});
+
+test("the pill tells how far the recording is, what was heard and what will become of it", async () => {
+  await dictate("hello");
+  await hold(100);
+  await setOverlayImproveWritingEnabled(true);
+  await settle();
+  await toggleRecording();
+  await settle();
+  const drawn = api.setIndicatorState.mock.calls.map(([{ phase, text, overlay }]) =>
+    [phase, text, overlay.liveTranscriptPreview, overlay.improveWritingEnabled && "rewrite"]
+      .filter(Boolean)
+      .join(" "),
+  );
+  expect([...new Set(drawn)]).toEqual([
+    "starting Starting...",
+    "starting Loading...",
+    "recording Recording...",
+    "recording Recording... hello",
+    "recording Recording... hello rewrite",
+    "processing Transcribing... hello rewrite",
+    "processing Cleaning up... hello rewrite",
+    "idle Idle",
+  ]);
 });
 
 test("a recording below one second is called off", async () => {

@@ -10,10 +10,7 @@ import { kickOffAuthRefreshPreflight } from "../cloud/account-refresh.ts";
 import { shouldKickOffCloudAuthPreflight } from "../cloud/routing.ts";
 import { buildCopilotAppBadge } from "../pill/app-badge.ts";
 import { playSoundAndWait } from "../pill/cues.ts";
-import { getOverlayMode } from "../pill/indicator-payloads.ts";
 import {
-  publishQuickRecordingOverlayState,
-  publishQuickStartingOverlayState,
   setCopilotOverlayOptions,
   startOverlayWaveformLevelMonitor,
 } from "../pill/overlay-publication.ts";
@@ -23,7 +20,7 @@ import {
   VoiceSessionStartupError,
 } from "../session/start-errors.ts";
 import { setError, setStatus } from "../state/dictation-panel.ts";
-import { isCopilotTask } from "../state/recording-session.ts";
+import { getActiveTask, isCopilotTask } from "../state/recording-session.ts";
 import { isCurrent, recordingLifecycle, START_SOUND_SRC, state } from "../state/runtime-state.ts";
 import type { VoiceRecording } from "../state/voice-recording.ts";
 import { recordingAudioDucking } from "./audio-ducking.ts";
@@ -45,7 +42,7 @@ export function enterStart(recording: VoiceRecording, requestId: string): void {
     appendTraceDetailTiming(stageTimings, "trigger_to_record_start", trigger.triggeredAtMs);
   }
   setError("");
-  showStarting();
+  setStatus("Starting...", "processing");
 }
 
 export function enterRecording(): void {
@@ -88,16 +85,8 @@ export function quietOthersAfter(cue: Promise<void>): void {
     );
 }
 
-export function showStarting(): void {
-  setStatus("Starting...", "processing");
-  publishQuickStartingOverlayState(getOverlayMode(state.currentMode), {
-    statusText: "Starting...",
-  });
-}
-
 export function showRecording(): void {
-  setStatus("Recording...", `recording-${state.currentMode}`);
-  publishQuickRecordingOverlayState();
+  setStatus("Recording...", `recording-${getActiveTask()}`);
 }
 
 export async function takeMicrophone(recording: VoiceRecording): Promise<MediaStream> {
@@ -160,7 +149,6 @@ function captureCopilotContext(recording: VoiceRecording): void {
   const showBadge = (appBadge: ReturnType<typeof buildCopilotAppBadge>) => {
     if (!isCurrent(recording) || !isCopilotTask(recording.activeRecordingMode)) return;
     setCopilotOverlayOptions({ appBadge });
-    publishQuickRecordingOverlayState("copilot");
   };
   prefetch.windowInfoPromise
     .then(async (windowInfo) => {

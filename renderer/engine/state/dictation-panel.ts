@@ -35,25 +35,17 @@ export const subscribeDictationUiState = notice.subscribe;
 
 const notify = () => notice.emit(getDictationUiSnapshot());
 
-function publishIndicator(text: string, statusState: string): void {
-  const phase =
-    (["recording", "starting"] as const).find((active) => statusState.startsWith(active)) ?? "idle";
-  const fallbackMode = phase === "idle" ? "none" : "transcription";
-  bridge().setIndicatorState?.({
-    phase,
-    mode: statusState.includes("copilot") ? "copilot" : fallbackMode,
-    text,
-    overlay: {},
-  });
-}
+const statusChange = createNotice("Status");
 
-/** Also moves the overlay, except while processing: those indicators say more than a status. */
-export function setStatus(text = "", statusState = ""): void {
+/** The pill follows the status line. */
+export const onStatusChange = statusChange.subscribe;
+
+export function setStatus(text = "", statusState = "", tooltip = ""): void {
   state.dictationStatusText = text || "Idle";
   state.dictationStatusState = statusState || "idle";
+  state.dictationStatusTooltip = tooltip;
   notify();
-  if (state.dictationStatusState === "processing") return;
-  publishIndicator(text, state.dictationStatusState);
+  statusChange.emit();
 }
 
 export function setError(message = ""): void {

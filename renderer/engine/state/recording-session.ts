@@ -31,6 +31,13 @@ export function normalizeTriggerContext(value: unknown): TriggerContext | null {
   };
 }
 
+export function isLatchTriggerContext(trigger: TriggerContext | null): boolean {
+  return (
+    trigger?.latched === true &&
+    (trigger.gesture === "latch-dictation" || trigger.gesture === "latch-copilot")
+  );
+}
+
 export function isCopilotTask(task: unknown): task is "copilot" | "copilotChat" {
   return task === "copilot" || task === "copilotChat";
 }
