@@ -1,6 +1,6 @@
+import type { HistoryRetryResult } from "../../../src/shared/engine/engine-commands.ts";
 import { buildHistoryEntryPayload } from "../../../src/shared/history/history-entry-payload.ts";
 import type { HistoryEntryDetail } from "../../../src/shared/history/history-records.ts";
-import type { HistoryRetryResult } from "../../../src/shared/history/history-retry-result.ts";
 import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
 import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
 import { isRecord } from "../../../src/shared/value-limits.ts";
@@ -21,7 +21,6 @@ export {
   applyHistoryRetryResult,
   describeHistoryRetryResult,
   type HistoryRetryApplied,
-  type HistoryRetryResult,
   type HistoryRetryStatus,
 } from "../../../src/shared/history/history-retry-result.ts";
 

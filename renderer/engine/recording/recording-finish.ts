@@ -1,5 +1,6 @@
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
-import { type LiveTraceRun, setLiveTrace } from "../../../src/shared/history/live-trace.ts";
+import { setLiveTrace } from "../../../src/shared/history/live-trace.ts";
+import type { LiveTraceRun } from "../../../src/shared/history/trace-timeline.ts";
 import { maybeShowAccountLimitToast } from "../cloud/account-refresh.ts";
 import { sendVoiceLatencyReport } from "../cloud/latency-report.ts";
 import { playSound } from "../pill/cues.ts";

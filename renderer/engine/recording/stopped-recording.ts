@@ -8,7 +8,8 @@ import {
   appendTraceDetailTiming,
   type BinaryAttachment,
 } from "../../../src/shared/history/history-entry-payload.ts";
-import { type LiveTraceRun, setLiveTrace } from "../../../src/shared/history/live-trace.ts";
+import { setLiveTrace } from "../../../src/shared/history/live-trace.ts";
+import type { LiveTraceRun } from "../../../src/shared/history/trace-timeline.ts";
 import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
 import type { SelectedTextCapture } from "../../../src/shared/native/selected-text-capture.ts";
 import { notifyCopilotPanelRecordingDone } from "../absent-features.ts";

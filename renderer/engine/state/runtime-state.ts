@@ -4,7 +4,7 @@ import {
   setRuntimeField,
 } from "../../../src/shared/engine/runtime-adapter.ts";
 import type { StopIntent, VoiceSessionTask } from "../../../src/shared/engine/voice-types.ts";
-import type { LiveTraceRun } from "../../../src/shared/history/live-trace.ts";
+import type { LiveTraceRun } from "../../../src/shared/history/trace-timeline.ts";
 import { createNotice } from "../../../src/shared/notice.ts";
 import type { CopilotContextSnapshot } from "../copilot/copilot-context.ts";
 import { createRecordingLifecycle } from "../session/recording-lifecycle.ts";

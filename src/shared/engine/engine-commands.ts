@@ -1,9 +1,24 @@
+import type { HistoryEntryPayload, HistoryStatus } from "../history/history-entry-payload.ts";
 import type { HistoryEntryDetail } from "../history/history-records.ts";
-import type { HistoryRetryResult } from "../history/history-retry-result.ts";
+import type { SelectedTextCapture } from "../native/selected-text-capture.ts";
 import type { VoiceStartPlan } from "../voice-capability/voice-start.ts";
 import type { TriggerInput, VoiceSessionTask } from "./voice-types.ts";
 
 export type OnboardingPracticeFeature = "dictation" | "copilot";
+
+/** The outcome of running a stored request again; its payload replaces the stored entry. */
+export interface HistoryRetryResult {
+  status: HistoryStatus;
+  historyPayload: HistoryEntryPayload;
+  copilotOutputType: "paste" | "display";
+  copilotPanelSeed: {
+    windowInfo: Record<string, unknown> | null;
+    screenshotDataUrl: string | null;
+    selectedTextCapture: SelectedTextCapture;
+  };
+  errorMessage: string;
+  warningMessage: string;
+}
 
 /** What views can ask of the engine page. Answers cross a channel: nothing is null there. */
 export interface EngineCommands {

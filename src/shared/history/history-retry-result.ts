@@ -1,24 +1,10 @@
+import type { HistoryRetryResult } from "../engine/engine-commands.ts";
 import { formatUserFacingErrorText } from "../errors/user-facing-error.ts";
 import { bridge } from "../ipc/page-bridge.ts";
-import type { SelectedTextCapture } from "../native/selected-text-capture.ts";
-import type { HistoryEntryPayload, HistoryStatus } from "./history-entry-payload.ts";
+import type { HistoryStatus } from "./history-entry-payload.ts";
 import type { HistoryListItem } from "./history-records.ts";
 
 // Apart from the retry itself, so that the main window can use it without loading the engine.
-
-/** The outcome of running a stored request again; its payload replaces the stored entry. */
-export interface HistoryRetryResult {
-  status: HistoryStatus;
-  historyPayload: HistoryEntryPayload;
-  copilotOutputType: "paste" | "display";
-  copilotPanelSeed: {
-    windowInfo: Record<string, unknown> | null;
-    screenshotDataUrl: string | null;
-    selectedTextCapture: SelectedTextCapture;
-  };
-  errorMessage: string;
-  warningMessage: string;
-}
 
 export interface HistoryRetryApplied {
   itemId: number;

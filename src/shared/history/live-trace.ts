@@ -1,23 +1,9 @@
-import type { VoiceSessionTask } from "../engine/voice-types.ts";
 import { createNotice } from "../notice.ts";
-import type { TraceDetail } from "./trace-detail.ts";
-import { buildSnapshotFromTrace, type TracePanelSnapshot } from "./trace-timeline.ts";
-
-export type TraceStatus = "running" | "success" | "warning" | "error" | "cancelled";
-
-/** The request in progress, from the end of its recording on. The recorder keeps it up to date. */
-export interface LiveTraceRun {
-  requestId: string;
-  mode: VoiceSessionTask;
-  status: TraceStatus;
-  startedAtMs: number;
-  completedAtMs: number | null;
-  triggerSource: string;
-  triggerHotkey: string;
-  triggerEvent: string;
-  /** The request's own list, which still grows. */
-  traceDetails: TraceDetail[];
-}
+import {
+  buildSnapshotFromTrace,
+  type LiveTraceRun,
+  type TracePanelSnapshot,
+} from "./trace-timeline.ts";
 
 const notice = createNotice<TracePanelSnapshot>("Trace panel");
 let currentSnapshot = buildSnapshotFromTrace(null);

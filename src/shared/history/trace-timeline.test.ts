@@ -1,11 +1,11 @@
 import { expect, it } from "vitest";
-import type { LiveTraceRun } from "./live-trace.ts";
 import type { TraceDetail } from "./trace-detail.ts";
 import {
   buildSnapshotFromTrace,
   buildTraceTimeline,
   formatDuration,
   formatStageName,
+  type LiveTraceRun,
 } from "./trace-timeline.ts";
 
 const START_MS = Date.UTC(2026, 0, 1);

@@ -1,5 +1,21 @@
-import type { LiveTraceRun, TraceStatus } from "./live-trace.ts";
+import type { VoiceSessionTask } from "../engine/voice-types.ts";
 import type { TraceDetail } from "./trace-detail.ts";
+
+export type TraceStatus = "running" | "success" | "warning" | "error" | "cancelled";
+
+/** The request in progress, from the end of its recording on. The recorder keeps it up to date. */
+export interface LiveTraceRun {
+  requestId: string;
+  mode: VoiceSessionTask;
+  status: TraceStatus;
+  startedAtMs: number;
+  completedAtMs: number | null;
+  triggerSource: string;
+  triggerHotkey: string;
+  triggerEvent: string;
+  /** The request's own list, which still grows. */
+  traceDetails: TraceDetail[];
+}
 
 export type MilestoneState = "done" | "pending" | "not_reached" | "running" | "failed";
 
