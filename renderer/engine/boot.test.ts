@@ -85,6 +85,11 @@ describe("engine page", () => {
 
   it.each([
     { name: "setDictationError", args: ["No."], answer: { ok: true, value: null } },
+    {
+      name: "toggleRecording",
+      args: ["nonsense"],
+      answer: { ok: false, error: "Unknown voice task." },
+    },
     { name: "setMeetingIdentifySpeakers", args: "none", answer: { ok: true, value: false } },
     {
       name: "toString",

@@ -9,7 +9,11 @@ import { appendTraceDetailTiming } from "../../../src/shared/history/history-ent
 import type { LiveTranscriptPreviewPublisher } from "../audio/live-transcript-preview.ts";
 import { appendTraceDetails, type VoiceSessionLatencyInputs } from "../session/diagnostics.ts";
 import { getExecutionTaskForVoiceTask } from "../session/session-start.ts";
-import type { CloudTransport, VoiceRecording } from "../state/voice-recording.ts";
+import {
+  type CloudTransport,
+  getRecordingTask,
+  type VoiceRecording,
+} from "../state/voice-recording.ts";
 import type { CloudCapture } from "./cloud-capture.ts";
 import { createCloudExecutionSession, isServiceRefusal } from "./execution-session.ts";
 import { type OggOpusEncoder, startOggOpusEncoder } from "./ogg-opus-upload.ts";
@@ -86,7 +90,7 @@ export function createCloudVoiceTransport({
   canceled.promise.catch(() => {});
 
   /** The user may change it until the service has been told. */
-  const getTask = () => getExecutionTaskForVoiceTask(recording.activeRecordingMode);
+  const getTask = () => getExecutionTaskForVoiceTask(getRecordingTask(recording));
 
   function listenLive(session: ExecutionSession): RealtimeSession {
     const live = createRealtimeSession(session, getTask(), {

@@ -25,7 +25,11 @@ import {
   VoiceSessionStartupError,
 } from "../session/start-errors.ts";
 import { state } from "../state/runtime-state.ts";
-import type { RecorderHandle, VoiceRecording } from "../state/voice-recording.ts";
+import {
+  getRecordingTask,
+  type RecorderHandle,
+  type VoiceRecording,
+} from "../state/voice-recording.ts";
 import { awaitWithTimeout } from "./await-with-timeout.ts";
 import type { LiveAnswer } from "./processing-pipeline.ts";
 import {
@@ -133,10 +137,7 @@ function explainRefusal(failure: unknown): VoiceSessionStartupError {
 export async function startServerSelectedCloudRecordingSession({
   preparedSessionPromise,
   requestId,
-}: Pick<CloudRecordingStart, "preparedSessionPromise" | "requestId">): Promise<void> {
-  if (!preparedSessionPromise) {
-    throw new Error("Cloud recording requires a prepared execution session promise.");
-  }
+}: CloudRecordingStart): Promise<void> {
   const { recording } = state;
   enterStart(recording, requestId);
   const cloud = openTransport(recording, preparedSessionPromise);
@@ -225,7 +226,7 @@ async function replaceLiveAnswer(
   };
   try {
     const session = await createCloudExecutionSession({
-      task: getExecutionTaskForVoiceTask(recording.activeRecordingMode),
+      task: getExecutionTaskForVoiceTask(getRecordingTask(recording)),
       traceId: recording.requestId,
       signal: recording.signal,
       forceTransport: "batch",

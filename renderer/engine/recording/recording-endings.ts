@@ -1,3 +1,4 @@
+import type { StopIntent } from "../../../src/shared/engine/voice-types.ts";
 import {
   clearBatchCopilotScreenshotSnapshot,
   clearCopilotPrefetchState,
@@ -21,7 +22,6 @@ import {
   completeVoiceSessionFromResult,
   persistVoiceSessionHistoryEntryInBackground,
 } from "../session/finalizer.ts";
-import { normalizeStopIntent } from "../session/recording-lifecycle.ts";
 import { createRequestId } from "../session/request-id.ts";
 import { cancelVoiceSession } from "../session/session-store.ts";
 import { setError, setStatus } from "../state/dictation-panel.ts";
@@ -38,8 +38,8 @@ export const MIN_RECORDING_PROCESS_DURATION_MS = 1000;
 export const RECORDING_TOO_SHORT_MESSAGE = "Recording was too short.";
 export const NO_VOICE_DETECTED_MESSAGE = FRIENDLY_NO_VOICE_MESSAGE;
 
-export function shouldBypassRecordingProcessing(stopIntent: unknown): boolean {
-  return normalizeStopIntent(stopIntent) === "cancel";
+export function shouldBypassRecordingProcessing(stopIntent: StopIntent): boolean {
+  return stopIntent === "cancel";
 }
 
 export function shouldCancelRecordingForDuration(durationMs: number): boolean {

@@ -20,7 +20,11 @@ import {
 import { setStatus } from "../state/dictation-panel.ts";
 import { isCopilotTask } from "../state/recording-session.ts";
 import { state } from "../state/runtime-state.ts";
-import type { LocalSpeech, VoiceRecording } from "../state/voice-recording.ts";
+import {
+  getRecordingTask,
+  type LocalSpeech,
+  type VoiceRecording,
+} from "../state/voice-recording.ts";
 import { createLocalRealtimeCapture } from "./local-realtime-capture.ts";
 import { requestCaptureFailureStop } from "./recording-endings.ts";
 import { pickMimeType } from "./recording-format.ts";
@@ -131,7 +135,7 @@ async function startCapture(
 function prepareCloudSession(recording: VoiceRecording): void {
   const { requestId, signal, stageTimings } = recording;
   const session = createCloudExecutionSession({
-    task: getExecutionTaskForVoiceTask(recording.activeRecordingMode),
+    task: getExecutionTaskForVoiceTask(getRecordingTask(recording)),
     traceId: requestId,
     signal,
   });

@@ -18,7 +18,7 @@ import type { ScreenshotSeed } from "../copilot/copilot-context.ts";
 import { createEmptySelectedTextCapture } from "../copilot/selected-text.ts";
 import { appendTraceDetails } from "../session/diagnostics.ts";
 import { recordingLifecycle } from "../state/runtime-state.ts";
-import type { VoiceRecording } from "../state/voice-recording.ts";
+import { getRecordingTask, type VoiceRecording } from "../state/voice-recording.ts";
 import { createEmptyPipelineResult, type ProcessingPipelineResult } from "./processing-pipeline.ts";
 
 export const MIN_PROCESSING_TIMEOUT_MS = 45_000;
@@ -121,7 +121,7 @@ export function createStoppedRecording(
   const stopped: StoppedRecording = {
     recording,
     get mode() {
-      return recording.activeRecordingMode ?? recording.modeAtStart;
+      return getRecordingTask(recording);
     },
     stopIntent,
     stopRequestedAtMs,

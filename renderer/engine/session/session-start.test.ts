@@ -85,9 +85,10 @@ describe("a start", () => {
     const view = await coordinator.startSession({ task: "copilotChat" });
     expect(take).toHaveBeenCalledWith("transcription");
     expect(view).toMatchObject({ requestId: "voice-prepared", transport: "request" });
-    expect(startCloudRecording).toHaveBeenCalledWith(
-      expect.objectContaining({ requestId: "voice-prepared", sessionPrepared: true }),
-    );
+    expect(startCloudRecording).toHaveBeenCalledWith({
+      requestId: "voice-prepared",
+      preparedSessionPromise: lease.sessionPromise,
+    });
   });
 
   it("asks for a session of its own when none is prepared", async () => {

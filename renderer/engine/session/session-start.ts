@@ -1,8 +1,6 @@
 import type { ExecutionSession } from "../../../src/shared/cloud/protocol.ts";
 import {
   createVoiceSessionDescriptor,
-  normalizeMutableVoiceSessionTask,
-  normalizeVoiceSessionTask,
   normalizeVoiceSessionTransport,
   type VoiceSessionDescriptor,
   type VoiceSessionView,
@@ -18,6 +16,7 @@ import {
   type VoiceStartPlan,
 } from "../../../src/shared/voice-capability/voice-start.ts";
 import { getTranscriptionRoutingMode } from "../cloud/routing.ts";
+import { isCopilotTask } from "../state/recording-session.ts";
 import { type EngineRuntimeState, state } from "../state/runtime-state.ts";
 import type { PreparedVoiceSessionPool } from "./prepared-session-pool.ts";
 import { createVoiceRequestId } from "./request-id.ts";
@@ -40,19 +39,12 @@ export interface VoiceSessionStartOptions {
   signal?: AbortSignal;
 }
 
-export interface LocalRecordingStart extends VoiceSessionStartOptions {
-  triggerContext: TriggerContext | null;
+export interface LocalRecordingStart {
   requestId: string;
 }
 
-export interface CloudRecordingStart {
-  modeAtStart: VoiceSessionTask;
-  triggerContext: TriggerContext | null;
-  requestId: string;
+export interface CloudRecordingStart extends LocalRecordingStart {
   preparedSessionPromise: Promise<ExecutionSession>;
-  /** The session was made before the hotkey was pressed. */
-  sessionPrepared: boolean;
-  signal: AbortSignal | null;
 }
 
 export interface ExecutionSessionOptions {
@@ -67,20 +59,18 @@ export type CreateExecutionSession = (
 
 type RouteState = Pick<EngineRuntimeState, "authState" | "config">;
 
-export function getExecutionTaskForVoiceTask(task: unknown): VoiceExecutionTask {
-  const normalized = normalizeVoiceSessionTask(task);
-  return normalized === "copilotChat" ? "transcription" : normalized;
+/** A question for the chat travels as a transcription. */
+export function getExecutionTaskForVoiceTask(task: VoiceSessionTask): VoiceExecutionTask {
+  return task === "copilotChat" ? "transcription" : task;
 }
 
 /** A start plan decides alone; without one the account and the settings do. */
 export function shouldUseCloudVoiceTransport(
-  task: unknown,
+  task: VoiceSessionTask,
   runtimeState: RouteState,
   startPlan: VoiceStartPlan | null = null,
 ): boolean {
-  const normalized = normalizeVoiceSessionTask(task);
-  const feature =
-    normalized === "copilot" || normalized === "copilotChat" ? "copilot" : "dictation";
+  const feature = isCopilotTask(task) ? "copilot" : "dictation";
   if (startPlan) {
     if (!isReadyVoiceStartPlan(startPlan) || startPlan.feature !== feature) {
       throw new Error("Voice start plan is invalid.");
@@ -107,7 +97,7 @@ export function createVoiceSessionTransportController({
   startCloudRecording: (start: CloudRecordingStart) => Promise<unknown>;
   createExecutionSession: CreateExecutionSession;
   preparedSessionPool: Pick<PreparedVoiceSessionPool, "take">;
-  runtimeState?: RouteState & Pick<EngineRuntimeState, "currentMode" | "activeRecordingTransport">;
+  runtimeState?: RouteState & Pick<EngineRuntimeState, "activeRecordingTransport">;
 }) {
   function requestSession(
     task: VoiceExecutionTask,
@@ -127,7 +117,8 @@ export function createVoiceSessionTransportController({
   }
 
   return {
-    shouldUseCloudTransport: (task: unknown) => shouldUseCloudVoiceTransport(task, runtimeState),
+    shouldUseCloudTransport: (task: VoiceSessionTask) =>
+      shouldUseCloudVoiceTransport(task, runtimeState),
 
     /** Settles once audio is being captured. */
     async startSession({
@@ -139,30 +130,25 @@ export function createVoiceSessionTransportController({
       triggerContext: TriggerContext | null;
       options: VoiceSessionStartOptions;
     }): Promise<VoiceSessionDescriptor> {
-      const startTask = normalizeVoiceSessionTask(task, runtimeState.currentMode);
-      const isCloud = shouldUseCloudVoiceTransport(startTask, runtimeState, options.startPlan);
-      const executionTask = getExecutionTaskForVoiceTask(startTask);
+      const isCloud = shouldUseCloudVoiceTransport(task, runtimeState, options.startPlan);
+      const executionTask = getExecutionTaskForVoiceTask(task);
       const lease = isCloud ? preparedSessionPool.take(executionTask) : null;
       // The service binds a prepared session to the id it was made for.
       const requestId = lease?.requestId ?? createVoiceRequestId();
       const descriptor = createVoiceSessionDescriptor({
-        task: startTask,
+        task,
         triggerContext,
         transport: isCloud ? "request" : "local",
         requestId,
       });
       if (!isCloud) {
-        await startLocalRecording({ ...options, triggerContext, requestId });
+        await startLocalRecording({ requestId });
         return { ...descriptor, status: "recording" };
       }
       await startCloudRecording({
-        modeAtStart: startTask,
-        triggerContext,
         requestId,
         preparedSessionPromise:
           lease?.sessionPromise ?? requestSession(executionTask, requestId, options.signal),
-        sessionPrepared: lease !== null,
-        signal: options.signal ?? null,
       });
       return {
         ...descriptor,
@@ -185,7 +171,7 @@ export function createVoiceSessionCoordinator({
   return {
     /** Null when a cancel ended the session while its recorder was still starting. */
     async startSession(options: VoiceSessionStartOptions = {}): Promise<VoiceSessionView | null> {
-      const task = normalizeVoiceSessionTask(options.task ?? runtimeState.currentMode);
+      const task = options.task ?? runtimeState.currentMode;
       const triggerContext = options.triggerContext ?? null;
       const { sessionId } = beginVoiceSession({ task, triggerContext, transport: "" });
       const isOvertaken = () => getActiveVoiceSession()?.sessionId !== sessionId;
@@ -202,10 +188,7 @@ export function createVoiceSessionCoordinator({
         throw error;
       }
     },
-    switchTask(task: unknown): boolean {
-      const target = normalizeMutableVoiceSessionTask(task);
-      return target !== null && switchActiveVoiceSessionTask(target);
-    },
+    switchTask: switchActiveVoiceSessionTask,
     markStopping: markVoiceSessionStopping,
     completeSession: completeVoiceSession,
     cancelSession: cancelVoiceSession,

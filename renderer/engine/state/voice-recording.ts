@@ -106,6 +106,11 @@ export interface VoiceRecording extends SharedRecordingFields {
   captureFailure: CaptureFailure | null;
 }
 
+/** The task that the user wanted in the end. */
+export function getRecordingTask(recording: VoiceRecording): VoiceSessionTask {
+  return recording.activeRecordingMode ?? recording.modeAtStart;
+}
+
 export function createSharedRecordingFields(): SharedRecordingFields {
   return {
     mediaRecorder: null,
