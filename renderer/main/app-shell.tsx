@@ -47,7 +47,7 @@ function TabbedShell({ onSelectTab }: { onSelectTab: (tab: MainTabId) => boolean
   return (
     <>
       <ShellTitleBar />
-      <div className="flex shrink-0 items-center justify-between border-b px-3">
+      <nav className="flex shrink-0 items-center justify-between border-b px-3">
         <TabStrip onSelectTab={onSelectTab} />
         {isDictationActive && (
           <Button variant="ghost" size="sm" onClick={() => handleSelectTab("how-it-works")}>
@@ -55,8 +55,10 @@ function TabbedShell({ onSelectTab }: { onSelectTab: (tab: MainTabId) => boolean
             How it works
           </Button>
         )}
-      </div>
-      <Views onSelectTab={onSelectTab} />
+      </nav>
+      <main className="flex min-h-0 flex-1 flex-col">
+        <Views onSelectTab={onSelectTab} />
+      </main>
     </>
   );
 }

@@ -4,7 +4,14 @@ import type { ComponentProps } from "react";
 import { classNames } from "./class-names.ts";
 import { ANCHORED_MOTION } from "./popover.tsx";
 
-export const DropdownMenu = Primitive.Root;
+/** Leaves the rest of the page at work: a click beside the menu closes it and does its own thing. */
+export function DropdownMenu({
+  modal = false,
+  ...settings
+}: ComponentProps<typeof Primitive.Root>) {
+  return <Primitive.Root modal={modal} {...settings} />;
+}
+
 export const DropdownMenuTrigger = Primitive.Trigger;
 export const DropdownMenuGroup = Primitive.Group;
 export const DropdownMenuRadioGroup = Primitive.RadioGroup;

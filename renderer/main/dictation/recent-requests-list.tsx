@@ -148,7 +148,10 @@ export default function RecentRequestsList() {
     section.current?.focus();
   };
   return (
-    <section ref={section} tabIndex={-1} aria-label="Recent requests" className="outline-none">
+    <section ref={section} tabIndex={-1} aria-labelledby="recent-requests" className="outline-none">
+      <h2 id="recent-requests" className="sr-only">
+        Recent requests
+      </h2>
       {isGuideShown && <DictationStartGuide shortcut={shortcuts?.baseAssistantHotkey ?? ""} />}
       {!isGuideShown && items.length === 0 && (
         <HistoryEmptyState

@@ -9,10 +9,10 @@ export function UserMenuButton(settings: ComponentProps<typeof Button>) {
   return (
     <Button
       variant="ghost"
-      id="user-menu-trigger"
       aria-label="Open user menu"
       title={displayName}
       {...settings}
+      id="user-menu-trigger"
     >
       <span id="user-menu-name" className="max-w-48 truncate">
         {displayName}

@@ -1,0 +1,135 @@
+import { AxeBuilder } from "@axe-core/playwright";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { IDLE_DICTATION } from "../renderer/main/state/dictation-snapshot-store.ts";
+import {
+  ENTITLEMENT_KEYS,
+  type Entitlements,
+  signedOutAuthState,
+} from "../src/shared/cloud/account.ts";
+import { DEFAULT_CONFIG } from "../src/shared/settings/config-defaults.ts";
+import { createMainPageStage } from "./scripted-main-page.ts";
+
+const REQUEST = {
+  id: 7,
+  requestId: "seven",
+  mode: "dictation",
+  status: "success",
+  startedAt: "2026-01-05T10:00:00.000Z",
+  finalText: "Please send me the figures.",
+  originalText: "uh please send me the figures",
+  errorMessage: null,
+  hasAudio: true,
+};
+
+const ANSWERS = {
+  getAuthState: {
+    ...signedOutAuthState(),
+    isAuthenticated: true,
+    displayName: "Ada Example",
+    entitlements: Object.fromEntries(ENTITLEMENT_KEYS.map((key) => [key, true])) as Entitlements,
+  },
+  getConfig: DEFAULT_CONFIG,
+  getRuntimePolicy: {},
+  getEngineState: { dictation: IDLE_DICTATION },
+  getOverlayTranscriptionImproveEnabled: true,
+  getOverlayTranscriptionImproveCapability: { available: true, engine: "cloud", reason: "" },
+  listHistory: { items: [REQUEST], total: 1 },
+  invokeEngine: { ok: true, value: null },
+};
+
+let stage: Awaited<ReturnType<typeof createMainPageStage>>;
+beforeAll(async () => {
+  stage = await createMainPageStage();
+});
+afterAll(() => stage?.close());
+
+const focusedId = (page: Page) => page.evaluate(() => document.activeElement?.id);
+
+it("is walked through by keyboard, and asks before unsaved settings are lost", async () => {
+  const page = await stage.open({ answers: ANSWERS });
+  const selected = page.getByRole("tab", { selected: true });
+  await page.getByRole("tab", { name: "Dictation" }).focus();
+  await page.keyboard.press("End");
+  expect([await selected.textContent(), await focusedId(page)]).toEqual([
+    "Settings",
+    "tab-settings",
+  ]);
+  await page.keyboard.press("ArrowRight");
+  expect(await focusedId(page)).toBe("tab-dictation");
+  await page.keyboard.press("ArrowLeft");
+
+  await page.getByRole("button", { name: "Output" }).click();
+  await page.locator("#view-settings").getByRole("switch").first().click();
+  const leave = async () => {
+    await page.getByRole("tab", { name: "Settings" }).focus();
+    await page.keyboard.press("Home");
+    await page.getByRole("alertdialog", { name: "Discard unsaved changes?" }).waitFor();
+  };
+  await leave();
+  await page.getByRole("button", { name: "Stay here" }).press("Enter");
+  await expect.poll(() => focusedId(page)).toBe("tab-settings");
+
+  await leave();
+  await page.getByRole("button", { name: "Discard and leave" }).press("Enter");
+  await expect.poll(() => focusedId(page)).toBe("tab-dictation");
+  await page.getByRole("tab", { name: "Settings" }).click();
+  await page.getByRole("tab", { name: "Dictation" }).click();
+  await page.getByRole("button", { name: "Start transcription" }).waitFor();
+  await page.close();
+});
+
+it("asks once before a request is deleted, and leaves the focus in the list", async () => {
+  const page = await stage.open({
+    answers: { ...ANSWERS, deleteHistoryEntry: { success: true, deleted: 1 } },
+  });
+  await page.getByRole("button", { name: "More actions" }).press("Enter");
+  await page.getByRole("menuitem", { name: "Delete" }).press("Enter");
+  await page.getByText("This will permanently remove request #7 from local history.").waitFor();
+  await page.keyboard.press("Escape");
+  const focusedName = () => page.evaluate(() => document.activeElement?.ariaLabel);
+  await expect.poll(focusedName).toBe("More actions");
+
+  await page.keyboard.press("Enter");
+  await page.getByRole("menuitem", { name: "Delete" }).press("Enter");
+  await page.evaluate(() => {
+    script.answers.listHistory = { items: [], total: 0 };
+  });
+  await page.getByRole("button", { name: "Delete entry" }).press("Enter");
+  await page.getByText("No recent requests yet").waitFor();
+  const isInList = () =>
+    page.evaluate(() => document.activeElement?.getAttribute("aria-labelledby"));
+  await expect.poll(isInList).toBe("recent-requests");
+  await page.close();
+});
+
+it.each(["light", "dark"] as const)(
+  "can be read and used by everybody: %s",
+  async (colorScheme) => {
+    const page = await stage.open({ answers: ANSWERS, context: { colorScheme } });
+    const findFaults = async () => {
+      const { violations } = await new AxeBuilder({ page })
+        .setLegacyMode()
+        .options({ rules: { "color-contrast-enhanced": { enabled: true } } })
+        // The user menu's button is named after what it does, and shows whose it is.
+        .disableRules("label-content-name-mismatch")
+        .exclude("[data-radix-popper-content-wrapper]")
+        .analyze();
+      return violations.flatMap(({ id, nodes }) => nodes.map(({ target }) => `${id}: ${target}`));
+    };
+    await page.getByText("Please send me the figures.").first().waitFor();
+    expect(await findFaults()).toEqual([]);
+    const listening = "recording-dictation";
+    await page.evaluate((patch) => script.send("onEngineStateChanged", patch), {
+      dictation: {
+        ...IDLE_DICTATION,
+        statusState: listening,
+        micDataState: listening,
+        errorMessage: "fetch failed",
+      },
+    });
+    await page.getByRole("alert").waitFor();
+    expect(await findFaults()).toEqual([]);
+    await page.close();
+  },
+);
