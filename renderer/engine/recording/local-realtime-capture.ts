@@ -1,4 +1,5 @@
 import type { Pcm16Chunk } from "../../../src/shared/audio/pcm-wav.ts";
+import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { trimmed } from "../../../src/shared/trimmed.ts";
@@ -55,6 +56,9 @@ export function createLocalRealtimeCapture({
   let queuedAudioMs = 0;
   let metrics: LocalSpeech["metrics"] = null;
   let recorder: RealtimePcmRecorder | null = null;
+  /** What is said while the model loads; null once the session takes it. */
+  let heldBack: Pcm16Chunk[] | null = [];
+  let opening = Promise.resolve();
   let unsubscribe = () => {};
 
   const record = (name: string, startedAtMs = Date.now()) =>
@@ -82,9 +86,22 @@ export function createLocalRealtimeCapture({
     });
   }
 
+  function reportRefusedSession(failure: unknown): void {
+    if (signal.aborted) return;
+    onFailure({
+      message: errorMessage(failure),
+      title: "Local transcription stopped",
+      dedupeKey: "recording:local_asr_start_failed",
+    });
+  }
+
   // Not awaited: capture must never stall on the model.
   function sendChunk(audio: Pcm16Chunk): void {
     if (!sessionId) return;
+    if (heldBack) {
+      heldBack.push(audio);
+      return;
+    }
     sequence += 1;
     if (sequence === 1) record("local_first_audio_sent");
     bridge()
@@ -143,6 +160,9 @@ export function createLocalRealtimeCapture({
       throw failure;
     }
     record("local_asr_session_start", startedAtMs);
+    const early = heldBack ?? [];
+    heldBack = null;
+    for (const audio of early) sendChunk(audio);
   }
 
   async function openRecorder(): Promise<void> {
@@ -181,12 +201,19 @@ export function createLocalRealtimeCapture({
     },
 
     async start() {
-      setStatus("Loading...", "processing", "Loading local model");
       const session = `${recording.requestId}:local`;
       sessionId = session;
       unsubscribe = bridge().onLocalRealtimeAsrEvent(handleEvent);
-      await openSession(session);
+      let refusal: unknown = null;
+      let isRecording = false;
+      opening = openSession(session);
+      opening.catch((failure) => {
+        refusal = failure;
+        if (isRecording) reportRefusedSession(failure);
+      });
       await openRecorder();
+      if (refusal) throw refusal;
+      isRecording = true;
     },
 
     async stop() {
@@ -196,9 +223,13 @@ export function createLocalRealtimeCapture({
       record("audio_recorder_flush", flushStartedAtMs);
       signal.throwIfAborted();
 
+      const isLoading = heldBack !== null;
+      if (isLoading) setStatus("Loading...", "processing", "Loading local model");
+      await opening;
+
       const startedAtMs = Date.now();
       const tooltip = getLocalAsrBacklogTooltip(queuedAudioMs);
-      if (tooltip) setStatus("Transcribing...", "processing", tooltip);
+      if (isLoading || tooltip) setStatus("Transcribing...", "processing", tooltip);
       try {
         const request = bridge().stopLocalRealtimeAsr({ sessionId, sequence: sequence + 1 });
         const answer = await untilAborted(request, signal);

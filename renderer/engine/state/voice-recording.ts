@@ -93,7 +93,7 @@ export interface VoiceRecording extends SharedRecordingFields {
   readonly audioChunks: Blob[];
   /** Known once the session is taken that the service bound to it. */
   requestId: string;
-  /** Just before capture began; loading a local model counts in. */
+  /** Just before capture began. */
   startedAtMs: number;
   /** Null when the whole audio is transcribed after the stop. */
   localSpeech: LocalSpeech | null;

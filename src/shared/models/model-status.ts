@@ -33,8 +33,18 @@ export type ModelInstallStatus = {
   installedVersion: string;
 };
 
+/** A model as settings pages show it. */
+export type LocalModelStatus = ModelInstallStatus & {
+  /** The same as `pct`. */
+  progressPct: number;
+  directory?: string;
+  modelSize?: string;
+  runtime?: string;
+  displayName?: string;
+};
+
 export type ModelStatusAnswer =
-  | (ModelInstallStatus & { progressPct: number; directory?: string; error?: never })
+  | (LocalModelStatus & { error?: never })
   /** Nobody is signed in, or the files can't be read. */
   | { downloaded: false; modelId?: string; modelSize?: string; error: string };
 
