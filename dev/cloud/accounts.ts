@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import type { AccountProfile } from "../../src/shared/cloud/account.ts";
 import {
   type ApiTokenGrant,
+  type ExecutionTask,
   type SessionProfile,
   SIGN_IN_CALLBACK,
 } from "../../src/shared/cloud/protocol.ts";
@@ -27,6 +28,7 @@ export function createAccounts(script: Script) {
   const preferences = new Map<string, StoredPreferences>();
   const usedWords = new Map<string, number>();
   const usedMeetingSeconds = new Map<string, number>();
+  const usedQuestions = new Map<string, number>();
   let apiTokensValidFromMs = 0;
 
   return {
@@ -63,8 +65,15 @@ export function createAccounts(script: Script) {
       apiTokensValidFromMs = Date.now();
     },
 
-    countWords: (userId: string, words: number) =>
-      void usedWords.set(userId, (usedWords.get(userId) ?? 0) + words),
+    /** False when the month's share is used up: then there is no answer. */
+    countUse(userId: string, task: ExecutionTask, words: string): boolean {
+      const isQuestion = task === "copilot";
+      const used = isQuestion ? usedQuestions : usedWords;
+      const before = used.get(userId) ?? 0;
+      if (isQuestion && before >= script.copilotQuestions) return false;
+      used.set(userId, before + (isQuestion ? 1 : words.split(" ").length));
+      return true;
+    },
     countMeetingSeconds: (userId: string, seconds: number) =>
       void usedMeetingSeconds.set(userId, (usedMeetingSeconds.get(userId) ?? 0) + seconds),
     profileOf(profile: SessionProfile): AccountProfile {
@@ -78,7 +87,10 @@ export function createAccounts(script: Script) {
             usedWords: usedWords.get(profile.userId) ?? 0,
             limitWords: isPro ? null : 4000,
           },
-          copilot: { usedUses: 0, limitUses: isPro ? null : 50 },
+          copilot: {
+            usedUses: usedQuestions.get(profile.userId) ?? 0,
+            limitUses: script.copilotQuestions,
+          },
           cloudMeetings: {
             usedSeconds: usedMeetingSeconds.get(profile.userId) ?? 0,
             limitSeconds: isPro ? 36_000 : 0,

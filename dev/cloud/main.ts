@@ -7,6 +7,7 @@ const cloud = await startDevCloud({
   port: Number(process.env.PORT || DEV_CLOUD_PORT),
   webPort: Number(process.env.WEB_PORT || WEB_PORT),
 });
+cloud.script.pieceDelayMs = 60;
 console.log(`Cloud service for development at ${cloud.baseUrl}, sign-in page ${SIGN_IN_PATH}`);
 
 for (const signal of ["SIGINT", "SIGTERM"] as const) {

@@ -1,12 +1,15 @@
+import { setTimeout as delay } from "node:timers/promises";
 import type { WebSocket } from "ws";
 import {
   REALTIME_CLOSE,
   REALTIME_RESUME_WINDOW_MS,
   type RealtimeClientFrame,
   type RealtimeServerFrame,
+  type V2Context,
   type V2StreamEvent,
 } from "../../src/shared/cloud/protocol.ts";
 import { parseJsonSafe } from "../../src/shared/parse-json-safe.ts";
+import type { Accounts } from "./accounts.ts";
 import { answerEvents } from "./answer.ts";
 import { type Recogniser, startRecogniser } from "./recogniser.ts";
 import type { Script } from "./scripted.ts";
@@ -23,7 +26,7 @@ export type RealtimeRequest = {
   receivedSamples: number;
   connections: number;
   stops: number;
-  contexts: unknown[];
+  contexts: V2Context[];
   answer: V2StreamEvent[];
   canceled: boolean;
 };
@@ -38,10 +41,7 @@ type LiveRequest = RealtimeRequest & {
 
 type StartFrame = Extract<RealtimeClientFrame, { type: "session.start" }>;
 
-export function createRealtimeService(
-  script: Script,
-  countWords: (userId: string, words: number) => void,
-) {
+export function createRealtimeService(script: Script, accounts: Accounts) {
   const requests = new Map<string, LiveRequest>();
   const sockets = new Set<WebSocket>();
   let downUntilMs = 0;
@@ -183,14 +183,20 @@ export function createRealtimeService(
     const words = scripted.transcript ?? (await request.recogniser.finish());
     await sleepUntil(stop.atMs + (scripted.delayMs ?? 0));
     if (request.canceled) return;
-    const { requestId } = request.claims;
-    const question = { requestId, task: request.task, words, openChat: stop.openChat, startedAtMs };
-    request.answer = answerEvents(question, scripted);
-    countWords(request.claims.userId, words ? words.split(" ").length : 0);
+    const { requestId, userId } = request.claims;
+    const { task, contexts } = request;
+    const asked = { requestId, userId, task, words, context: contexts.at(-1), startedAtMs };
+    const answer = await answerEvents({ ...asked, openChat: stop.openChat }, scripted, accounts);
     const untilBreak = scripted.breakAfterEvents ?? Number.POSITIVE_INFINITY;
-    for (const [index, event] of request.answer.entries()) {
-      if (index >= untilBreak) return request.socket?.terminate();
+    for (const [index, event] of answer.entries()) {
+      if (request.canceled) return;
+      if (index >= untilBreak) {
+        request.answer = answer;
+        return request.socket?.terminate();
+      }
+      request.answer.push(event);
       send(request, event);
+      if (event.type === "output.delta" && script.pieceDelayMs) await delay(script.pieceDelayMs);
     }
   }
 

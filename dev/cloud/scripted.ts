@@ -44,6 +44,10 @@ export function createScript() {
     refuseTaskChanges: false,
     /** What every cloud meeting is allowed, in place of what the account has left. */
     meetingSeconds: null as number | null,
+    /** How many questions an account has each month. */
+    copilotQuestions: 50,
+    /** Between the pieces of an answer, which are all sent at once when it is 0. */
+    pieceDelayMs: 0,
     /** Sign every socket in, and break it at the first sound. */
     breaksAtSound: false,
     clientPolicy: null as { protocolVersion: number; minimumVersion: string } | null,

@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { buffer } from "node:stream/consumers";
+import { setTimeout as delay } from "node:timers/promises";
 import { WebSocketServer } from "ws";
 import {
   ACCOUNT_SERVICE_PATHS,
@@ -63,7 +64,7 @@ export type DevCloud = Awaited<ReturnType<typeof startDevCloud>>;
 export async function startDevCloud(options: { port?: number; webPort?: number } = {}) {
   const script = createScript();
   const accounts = createAccounts(script);
-  const realtime = createRealtimeService(script, accounts.countWords);
+  const realtime = createRealtimeService(script, accounts);
   const meetings = createMeetingService(script, accounts, userOf);
   const received = {
     requests: [] as ReceivedRequest[],
@@ -144,13 +145,14 @@ export async function startDevCloud(options: { port?: number; webPort?: number }
     },
     [`POST ${CLOUD_PATHS.audio}`]: answerUpload,
     [`POST ${CLOUD_PATHS.text}`]: async (exchange) => {
-      userOf(exchange.request);
+      const { userId } = userOf(exchange.request);
       const wanted = json<CloudTextRequest>(exchange.body);
       received.texts.push(wanted);
       const words = ("instruction" in wanted.input && wanted.input.instruction) || "";
       const isChat = "interaction" in wanted.input && wanted.input.interaction === "conversation";
-      const { requestId } = wanted;
-      await answer(exchange, { requestId, task: "copilot", openChat: isChat }, async () => words);
+      const { requestId, input } = wanted;
+      const asked = { requestId, userId, task: "copilot", context: input.context } as const;
+      await answer(exchange, { ...asked, openChat: isChat }, async () => words);
     },
     [`POST ${CLOUD_PATHS.voiceLatency}`]: ({ request, body }) => {
       userOf(request);
@@ -187,12 +189,11 @@ export async function startDevCloud(options: { port?: number; webPort?: number }
     const bytes = new Uint8Array(await audio.arrayBuffer());
     const { executionId, requestId, userId } = claims;
     received.uploads.push({ executionId, metadata, mimeType: audio.type, audio: bytes });
-    await answer(exchange, { requestId, task: taskOf(metadata.input) }, async () => {
+    const { context } = metadata.input;
+    await answer(exchange, { requestId, userId, task: taskOf(metadata.input), context }, () => {
       const recogniser = startRecogniser(null);
       recogniser.write(bytes);
-      const words = await recogniser.finish();
-      accounts.countWords(userId, words ? words.split(" ").length : 0);
-      return words;
+      return recogniser.finish();
     });
     if (response.writableEnded) settledUploads.add(executionId);
   }
@@ -208,10 +209,10 @@ export async function startDevCloud(options: { port?: number; webPort?: number }
     const scripted = script.takeAnswer();
     const words = scripted.transcript ?? (await listen());
     await sleepUntil(arrivedAtMs + (scripted.delayMs ?? 0));
-    const events = answerEvents({ ...question, words, startedAtMs }, scripted);
+    const events = await answerEvents({ ...question, words, startedAtMs }, scripted, accounts);
     const last = events.at(-1);
     if (request.headers.accept?.includes("text/event-stream")) {
-      sendEvents(response, events, scripted.breakAfterEvents);
+      await sendEvents(response, events, script.pieceDelayMs, scripted.breakAfterEvents);
     } else if (scripted.breakAfterEvents !== undefined) {
       response.destroy();
     } else if (last?.type === "error") {
@@ -347,15 +348,17 @@ function sendJson(response: ServerResponse, status: number, body: unknown): void
   response.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify(body));
 }
 
-function sendEvents(
+async function sendEvents(
   response: ServerResponse,
   events: V2StreamEvent[],
+  pieceDelayMs: number,
   breakAfter = Number.POSITIVE_INFINITY,
-): void {
+): Promise<void> {
   response.writeHead(200, { "content-type": "text/event-stream" });
   for (const [index, { type, ...payload }] of events.entries()) {
     if (index >= breakAfter) return void setImmediate(() => response.destroy());
     response.write(`event: ${type}\ndata: ${JSON.stringify(payload)}\n\n`);
+    if (type === "output.delta" && pieceDelayMs) await delay(pieceDelayMs);
   }
   response.end();
 }
