@@ -1,11 +1,10 @@
 import type { ExecutionSession } from "../../../src/shared/cloud/protocol.ts";
+import type { ContextStatus } from "../../../src/shared/copilot/panel-messages.ts";
 import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
 import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
 
 /** The application in front, and what could not be learned of it. */
-export type RequestWindowInfo = Partial<ActiveWindowInfo> & {
-  contextStatus?: { missing: string[] };
-};
+export type RequestWindowInfo = Partial<ActiveWindowInfo> & { contextStatus?: ContextStatus };
 
 /** One finished recording on its way to the service. Made once, and handed on whole. */
 export interface CloudAudioRequest {

@@ -164,7 +164,7 @@ const SERVER_STAGES = {
   providerFinalizeMs: "cloud_provider_finalize",
 } as const;
 
-function emitServerStages(timing: unknown, onTraceStage: OnTraceStage): void {
+export function emitServerStages(timing: unknown, onTraceStage: OnTraceStage | undefined): void {
   if (!isRecord(timing)) return;
   const now = Date.now();
   for (const [field, stage] of Object.entries(SERVER_STAGES)) {

@@ -1,22 +1,10 @@
-import type {
-  CloudAudioMetadata,
-  CloudErrorBody,
-  V2Context,
-  V2Result,
-} from "../../../src/shared/cloud/protocol.ts";
+import { type V2Context, workflowInputForTask } from "../../../src/shared/cloud/protocol.ts";
 import type { LlmDiagnostics } from "../../../src/shared/copilot/panel-messages.ts";
 import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
 import { trimmed } from "../../../src/shared/trimmed.ts";
-import { isRecord } from "../../../src/shared/value-limits.ts";
-import { withLlmDiagnostics } from "../session/llm-diagnostics.ts";
+import { askWithRecording } from "./audio-answer.ts";
 import type { CloudAudioRequest, RequestWindowInfo } from "./audio-request.ts";
-import {
-  appendAudioToFormData,
-  createCloudAudioRequestMeta,
-  hasRuntimeEntitlement,
-  runCloudAudioBatchRequest,
-  safeJsonStringify,
-} from "./batch-request.ts";
+import { hasRuntimeEntitlement } from "./batch-request.ts";
 
 const MAX_PROCESS_NAME_LENGTH = 120;
 const MAX_TITLE_LENGTH = 200;
@@ -31,8 +19,6 @@ export interface DictationCloudResult {
   infoMessage: string;
   cleanupFallbackApplied: boolean;
 }
-
-type CloudAnswer = Partial<Omit<V2Result, "transcript">> & CloudErrorBody;
 
 export function isDictationCloudPipelineEnabled(): boolean {
   return hasRuntimeEntitlement("cloudAccess");
@@ -75,106 +61,29 @@ export function normalizeDictationCloudOutput({
   };
 }
 
-function buildMetadata(request: CloudAudioRequest): CloudAudioMetadata {
-  const durationMs = Number(request.audioDurationMs ?? 0);
-  return {
-    ...(request.traceId ? { requestId: request.traceId } : {}),
-    input: {
-      workflow: "dictation",
-      operation: "rewrite",
-      context: buildDictationV2Context(request.windowInfo ?? null),
-    },
-    audioDurationMs: Number.isFinite(durationMs) ? Math.max(0, Math.floor(durationMs)) : null,
-  };
-}
-
-function describeRefusal(answer: CloudAnswer, status: number, raw: string): Error {
-  const transcript = trimmed(answer.transcript?.text);
-  const code = trimmed(answer.code);
-  const retryAt = trimmed(answer.retryAt);
-  const message = trimmed(answer.error);
-  return Object.assign(
-    new Error(message || `Cloudflare API error: ${status} ${raw || "Unknown error"}`),
-    code && { code },
-    retryAt && { retryAt },
-    transcript && { transcript },
-  );
-}
-
-function readModel(model: V2Result["model"]): string {
-  return typeof model === "object" ? trimmed(model.llm) : "";
-}
-
 /** Transcript and rewrite of one finished recording, in one upload. */
 export async function processWithDictationLlm(
   request: CloudAudioRequest,
 ): Promise<DictationCloudResult> {
   if (!isDictationCloudPipelineEnabled()) throw new Error("Sign in to use dictation.");
-  let diagnostics: LlmDiagnostics = {
-    provider: "cloudflare",
-    model: "",
-    imageAttached: false,
-    requestPayloadJson: null,
-    responsePayloadJson: null,
-    httpStatus: null,
-    errorMessage: "",
+  const context = buildDictationV2Context(request.windowInfo ?? null);
+  const { answer, fail, llmDiagnostics, traceDetails } = await askWithRecording(request, {
+    task: "dictation",
+    input: workflowInputForTask("dictation", context),
+  });
+  const output = normalizeDictationCloudOutput({
+    transcript: answer.transcript?.text,
+    llmOutput: answer.output?.content,
+    fallback: answer.fallback,
+  });
+  if (!output.llmOutput) throw fail("No content returned by dictation pipeline.");
+  if (output.fallbackMessage) request.onStatusUpdate?.(output.fallbackMessage);
+  return {
+    llmOutput: output.llmOutput,
+    transcript: output.transcript,
+    llmDiagnostics,
+    traceDetails,
+    infoMessage: output.fallbackMessage,
+    cleanupFallbackApplied: output.cleanupFallbackApplied,
   };
-  const withDiagnostics = <Failure extends Error>(error: Failure, details: object = {}) =>
-    withLlmDiagnostics(Object.assign(error, details), {
-      ...diagnostics,
-      errorMessage: error.message,
-    });
-
-  const { audioBlob } = request;
-  if (!audioBlob?.size) {
-    throw withLlmDiagnostics(
-      new Error("No audio available for cloud dictation pipeline."),
-      diagnostics,
-    );
-  }
-  const requestPayloadJson = safeJsonStringify(createCloudAudioRequestMeta(audioBlob));
-  diagnostics = { ...diagnostics, requestPayloadJson };
-  const formData = new FormData();
-  appendAudioToFormData(formData, audioBlob);
-  formData.append("metadata", JSON.stringify(buildMetadata(request)));
-
-  try {
-    const { response, raw, parsed, traceDetails } = await runCloudAudioBatchRequest({
-      ...request,
-      task: "dictation",
-      formData,
-    });
-    const answer: CloudAnswer = isRecord(parsed) ? parsed : {};
-    diagnostics = {
-      ...diagnostics,
-      model: readModel(answer.model),
-      responsePayloadJson: raw || null,
-      httpStatus: response.status,
-    };
-    const stages = traceDetails.length > 0 ? { traceDetails } : {};
-    if (!response.ok) throw withDiagnostics(describeRefusal(answer, response.status, raw), stages);
-
-    const output = normalizeDictationCloudOutput({
-      transcript: answer.transcript?.text,
-      llmOutput: answer.output?.content,
-      fallback: answer.fallback,
-    });
-    if (!output.llmOutput) {
-      throw withDiagnostics(new Error("No content returned by dictation pipeline."), stages);
-    }
-    if (output.fallbackMessage) request.onStatusUpdate?.(output.fallbackMessage);
-    return {
-      llmOutput: output.llmOutput,
-      transcript: output.transcript,
-      llmDiagnostics: diagnostics,
-      traceDetails,
-      infoMessage: output.fallbackMessage,
-      cleanupFallbackApplied: output.cleanupFallbackApplied,
-    };
-  } catch (error) {
-    // A DOMException is what an aborted request rejects with, and not every one is an Error.
-    if ((error as { name?: string } | null)?.name !== "AbortError") throw error;
-    diagnostics = { ...diagnostics, model: "", responsePayloadJson: null, httpStatus: null };
-    throw withDiagnostics(new Error("Dictation request timed out."), { transcript: "" });
-  }
 }

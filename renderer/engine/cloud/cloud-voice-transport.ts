@@ -17,7 +17,11 @@ import {
 import type { CloudCapture } from "./cloud-capture.ts";
 import { createCloudExecutionSession, isServiceRefusal } from "./execution-session.ts";
 import { type OggOpusEncoder, startOggOpusEncoder } from "./ogg-opus-upload.ts";
-import { createRealtimeSession, type RealtimeSession } from "./realtime-session.ts";
+import {
+  createRealtimeSession,
+  type RealtimeSession,
+  type RealtimeSessionHandlers,
+} from "./realtime-session.ts";
 
 interface StopOptions {
   openChat: boolean;
@@ -49,6 +53,8 @@ interface CloudVoiceTransportOptions {
   preview: LiveTranscriptPreviewPublisher;
   onSession: (session: ExecutionSession) => void;
   onRefusal: () => void;
+  /** The answer as it arrives, once it is known to be one to read. */
+  onAnswer: Pick<RealtimeSessionHandlers, "onDelivery" | "onToken">;
 }
 
 const FALLBACK_OUTCOMES = {
@@ -69,6 +75,7 @@ export function createCloudVoiceTransport({
   preview,
   onSession,
   onRefusal,
+  onAnswer,
 }: CloudVoiceTransportOptions): CloudVoiceTransport {
   const { requestId, signal, stageTimings } = recording;
   const figures: Partial<VoiceSessionLatencyInputs> = {
@@ -94,6 +101,7 @@ export function createCloudVoiceTransport({
 
   function listenLive(session: ExecutionSession): RealtimeSession {
     const live = createRealtimeSession(session, getTask(), {
+      ...onAnswer,
       onTranscript: (heard, { final }) => {
         text = heard;
         preview.update(heard, { final });

@@ -9,12 +9,10 @@ import {
   isReadyVoiceStartPlan,
   type VoiceStartPlan,
 } from "../../../src/shared/voice-capability/voice-start.ts";
-import { startCopilotPrefetchDuringRecording } from "../absent-features.ts";
 import { releaseQuickRecordingMicrophoneInternal } from "../audio/microphone.ts";
 import {
   openCopilotChatPanelForHotkeyStart,
   shouldOpenCopilotChatPanelOnHotkeyStart,
-  startWakePrewarm,
 } from "../copilot/copilot-start.ts";
 import {
   publishOverlayState,
@@ -22,6 +20,7 @@ import {
   stopOverlayWaveformLevelMonitor,
 } from "../pill/overlay-publication.ts";
 import { showRuntimeToast } from "../pill/toasts.ts";
+import { captureCopilotContext } from "../recording/question-context.ts";
 import { tidyUpAfterRecording } from "../recording/recording-endings.ts";
 import {
   createRecordingStartCanceledError,
@@ -115,14 +114,15 @@ function createStartController(signal: AbortSignal | null | undefined): AbortCon
   return controller;
 }
 
-function prepareContext(task: VoiceSessionTask, trigger: TriggerContext | null): void {
-  if (!isCopilotTask(task)) {
+function prepareContext(recording: VoiceRecording): void {
+  const { modeAtStart, overlayCopilotOptions, trigger } = recording;
+  if (!isCopilotTask(modeAtStart)) {
     startOverlayAppBadgeCapture();
     return;
   }
-  const prefetch = startCopilotPrefetchDuringRecording({ forceRefresh: true });
-  if (shouldOpenCopilotChatPanelOnHotkeyStart(task, trigger)) {
-    openCopilotChatPanelForHotkeyStart(prefetch);
+  const context = captureCopilotContext(recording);
+  if (shouldOpenCopilotChatPanelOnHotkeyStart(modeAtStart, trigger)) {
+    openCopilotChatPanelForHotkeyStart(context, overlayCopilotOptions.includeScreenshot);
   }
 }
 
@@ -266,7 +266,7 @@ export function createTranscriptionControlActions({
     try {
       if (recording.signal.aborted) throw createRecordingStartCanceledError();
       logLatchDiagnostic("runtime_start_latch_state", { startMode: task, trigger });
-      prepareContext(task, trigger);
+      prepareContext(recording);
       const session = await startRecording({
         triggerContext: trigger,
         startPlan,
@@ -374,7 +374,6 @@ export function createTranscriptionControlActions({
     cancelQuickRecording,
     latchActiveRecording,
     setOverlayImproveWritingEnabled,
-    startWakePrewarm,
     handleOverlayAction: createOverlayActionHandler({
       toggleRecording,
       stopRecordingWithIntent,

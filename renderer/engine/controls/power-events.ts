@@ -33,6 +33,6 @@ export function handleEnginePowerEvent({
   }
   if (!shouldRunWakeRecoveryWork(type, sawSuspend, wakeRecoveryCompleted)) return;
   sawSuspend = false;
-  void startWakePrewarm();
+  startWakePrewarm();
   void showInterruptedMeeting();
 }

@@ -1,7 +1,9 @@
 // Loading this module builds the engine's one voice machinery: for the engine page only.
 
 import type { PublicAuthState } from "../../../src/shared/cloud/account.ts";
+import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
+import { prewarmQuickRecordingMicrophoneAfterWake } from "../audio/microphone.ts";
 import { createCloudExecutionSession } from "../cloud/execution-session.ts";
 import { transcribeAudio } from "../cloud/transcribe-audio.ts";
 import { createHistoryRetryProcessor } from "../history/history-retry.ts";
@@ -64,10 +66,12 @@ export function primePreparedVoiceSession(): void {
   preparedVoiceSessionPool.prepare(getExecutionTaskForVoiceTask(state.currentMode));
 }
 
-export function startWakePrewarm() {
-  // Sessions made before the sleep may have expired meanwhile.
+/** The first request after a wake finds a session that is still valid, and an open microphone. */
+export function startWakePrewarm(): void {
   primePreparedVoiceSession();
-  return controlActions.startWakePrewarm();
+  prewarmQuickRecordingMicrophoneAfterWake().catch((error) =>
+    console.info("[wake-prewarm] microphone refresh skipped:", errorMessage(error)),
+  );
 }
 
 let preparedAccountFingerprint: string | null = null;

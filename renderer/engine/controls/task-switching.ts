@@ -1,11 +1,6 @@
 import type { TriggerContext, VoiceSessionTask } from "../../../src/shared/engine/voice-types.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
-import {
-  clearBatchCopilotScreenshotSnapshot,
-  clearCopilotPrefetchState,
-  startCopilotPrefetchDuringRecording,
-} from "../absent-features.ts";
-import type { CopilotContextSnapshot } from "../copilot/copilot-context.ts";
+import type { CopilotContextSnapshot } from "../copilot/context-snapshot.ts";
 import {
   openCopilotChatPanelForHotkeyStart,
   shouldOpenCopilotChatPanelOnHotkeyStart,
@@ -13,6 +8,7 @@ import {
 import { playSound } from "../pill/cues.ts";
 import { publishOverlayState, startOverlayAppBadgeCapture } from "../pill/overlay-publication.ts";
 import { showRuntimeToast } from "../pill/toasts.ts";
+import { captureCopilotContext } from "../recording/question-context.ts";
 import { applyImproveWriting } from "../state/improve-writing.ts";
 import {
   type CopilotAvailability,
@@ -117,10 +113,9 @@ function switchCopilotContext(
   task: VoiceSessionTask,
   previousTask: VoiceSessionTask,
 ): CopilotContextSnapshot | null {
-  if (isCopilotTask(task)) return startCopilotPrefetchDuringRecording({ forceRefresh: true });
+  if (isCopilotTask(task)) return captureCopilotContext(state.recording);
   if (isCopilotTask(previousTask)) {
-    clearCopilotPrefetchState();
-    clearBatchCopilotScreenshotSnapshot();
+    state.recording.copilotContext = null;
     startOverlayAppBadgeCapture();
   }
   return null;
@@ -172,7 +167,7 @@ export async function switchMutableRecordingTask(
   };
   if (target === previous.task || !canSwitchMutableRecordingTask(target)) return false;
 
-  const prefetch = switchCopilotContext(target, previous.task);
+  const context = switchCopilotContext(target, previous.task);
   takeTask(target, trigger);
   // The chat panel takes the question as a transcription: the server's task stays as it is.
   const needsServer = transport === "realtime" && target !== "copilotChat";
@@ -185,8 +180,8 @@ export async function switchMutableRecordingTask(
   }
   publishOverlayState();
   switchSessionTask(target);
-  if (transport !== "local-realtime" && shouldOpenCopilotChatPanelOnHotkeyStart(target, trigger)) {
-    openCopilotChatPanelForHotkeyStart(prefetch);
+  if (context && shouldOpenCopilotChatPanelOnHotkeyStart(target, trigger)) {
+    openCopilotChatPanelForHotkeyStart(context, state.overlayCopilotOptions.includeScreenshot);
   }
   return true;
 }

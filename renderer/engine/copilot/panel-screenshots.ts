@@ -1,43 +1,36 @@
 import type { PanelScreenshot } from "../../../src/shared/copilot/panel-messages.ts";
+import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
 import { trimmed } from "../../../src/shared/trimmed.ts";
-import type { ScreenshotSeed } from "./copilot-context.ts";
+import type { ScreenshotSeed } from "./active-window-source.ts";
 
-const asText = (value: unknown): string => (typeof value === "string" ? value : "");
-
-export function buildInitialScreenshotFromSeed(
-  seed: Partial<ScreenshotSeed> | null,
-  window: Record<string, unknown> | null,
-): PanelScreenshot | null {
-  const dataUrl = trimmed(seed?.dataUrl);
-  if (!dataUrl.startsWith("data:image/")) return null;
-  const hwnd = trimmed(window?.hwnd);
-  const windowId = hwnd ? `window:${hwnd}` : `active-window:${window?.pid ?? "unknown"}`;
-  return {
-    sourceId: trimmed(seed?.sourceId) || windowId,
-    name:
-      trimmed(seed?.name) ||
-      trimmed(window?.title) ||
-      trimmed(window?.processName) ||
-      "Active window",
-    type: seed?.type === "screen" ? "screen" : "window",
-    appName: asText(seed?.appName),
-    windowTitle: asText(window?.title),
-    hwnd: hwnd || null,
-    appIconDataUrl: asText(seed?.appIconDataUrl),
-    dataUrl,
-  };
-}
-
+/** The picture of the question's window as the panel takes it; none when there is no picture. */
 export function buildPanelInitialScreenshots({
   screenshotSeed,
-  screenshotDataUrl,
+  screenshotDataUrl = screenshotSeed?.dataUrl,
   windowInfo,
 }: {
   screenshotSeed: Partial<ScreenshotSeed> | null;
-  screenshotDataUrl: string | null;
-  windowInfo: Record<string, unknown> | null;
+  screenshotDataUrl?: string | null | undefined;
+  windowInfo: Partial<ActiveWindowInfo> | null;
 }): PanelScreenshot[] {
-  const seed = { ...screenshotSeed, dataUrl: screenshotDataUrl ?? "" };
-  const screenshot = buildInitialScreenshotFromSeed(seed, windowInfo);
-  return screenshot ? [screenshot] : [];
+  const dataUrl = trimmed(screenshotDataUrl);
+  if (!dataUrl.startsWith("data:image/")) return [];
+  const hwnd = trimmed(windowInfo?.hwnd);
+  const windowId = hwnd ? `window:${hwnd}` : `active-window:${windowInfo?.pid ?? "unknown"}`;
+  return [
+    {
+      sourceId: trimmed(screenshotSeed?.sourceId) || windowId,
+      name:
+        trimmed(screenshotSeed?.name) ||
+        trimmed(windowInfo?.title) ||
+        trimmed(windowInfo?.processName) ||
+        "Active window",
+      type: screenshotSeed?.type === "screen" ? "screen" : "window",
+      appName: screenshotSeed?.appName ?? "",
+      windowTitle: windowInfo?.title ?? "",
+      hwnd: hwnd || null,
+      appIconDataUrl: screenshotSeed?.appIconDataUrl ?? "",
+      dataUrl,
+    },
+  ];
 }

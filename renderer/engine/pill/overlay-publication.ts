@@ -1,3 +1,4 @@
+import type { DesktopSource } from "../../../src/shared/copilot/desktop-sources.ts";
 import type { VoiceSessionTask } from "../../../src/shared/engine/voice-types.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
@@ -10,7 +11,11 @@ import {
   type MicrophoneLevelMonitor,
   normalizeWaveformLevel,
 } from "../audio/level-meter.ts";
-import type { ScreenshotSeed } from "../copilot/copilot-context.ts";
+import {
+  listWindowSources,
+  type ScreenshotSeed,
+  selectScreenshotFromSources,
+} from "../copilot/active-window-source.ts";
 import { onStatusChange } from "../state/dictation-panel.ts";
 import {
   applyImproveWriting,
@@ -23,11 +28,7 @@ import {
 } from "../state/recording-session.ts";
 import { isCurrent, recordingLifecycle, state } from "../state/runtime-state.ts";
 import type { CopilotOverlayOptions } from "../state/voice-recording.ts";
-import {
-  buildCopilotAppBadge,
-  type DesktopSource,
-  selectScreenshotFromSources,
-} from "./app-badge.ts";
+import { buildCopilotAppBadge } from "./app-badge.ts";
 import {
   buildVoiceProcessingIndicatorPayload,
   buildVoiceRecordingIndicatorPayload,
@@ -169,15 +170,6 @@ async function readActiveWindow(): Promise<ActiveWindowInfo | null> {
   }
 }
 
-async function readWindowSources(): Promise<DesktopSource[]> {
-  const options = { includeThumbnails: false, includeWindowMeta: true, includeWindowIcons: true };
-  try {
-    return (await bridge().getDesktopSources(["window"], options)) as DesktopSource[];
-  } catch {
-    return [];
-  }
-}
-
 /** Shows which application a dictation will go to, first by name and then with its icon. */
 export function startOverlayAppBadgeCapture(): void {
   const { recording } = state;
@@ -189,7 +181,7 @@ export function startOverlayAppBadgeCapture(): void {
   };
   show(null, null);
   void frontWindow.then((window) => show(window, null));
-  void Promise.all([frontWindow, readWindowSources()]).then(([window, sources]) =>
+  void Promise.all([frontWindow, listWindowSources()]).then(([window, sources]) =>
     show(window, findSource(window, sources)),
   );
 }

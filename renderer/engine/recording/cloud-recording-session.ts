@@ -5,6 +5,7 @@ import type {
 } from "../../../src/shared/cloud/protocol.ts";
 import { CloudStreamError } from "../../../src/shared/cloud/v2-stream-reader.ts";
 import { getUserFacingError } from "../../../src/shared/errors/user-facing-error.ts";
+import { awaitWithTimeout } from "../await-with-timeout.ts";
 import { type CloudCapture, createCloudCapture } from "../cloud/cloud-capture.ts";
 import { buildDictationV2Context } from "../cloud/cloud-dictation.ts";
 import {
@@ -14,6 +15,7 @@ import {
 import { createCloudExecutionSession } from "../cloud/execution-session.ts";
 import { noteOggOpus } from "../cloud/ogg-opus-upload.ts";
 import { RealtimeTransportError } from "../cloud/realtime-session.ts";
+import { resolveCopilotContext, toCloudContext } from "../copilot/context-snapshot.ts";
 import { publishOverlayState } from "../pill/overlay-publication.ts";
 import { showRuntimeToast } from "../pill/toasts.ts";
 import {
@@ -30,7 +32,7 @@ import {
   type RecorderHandle,
   type VoiceRecording,
 } from "../state/voice-recording.ts";
-import { awaitWithTimeout } from "./await-with-timeout.ts";
+import { openPanelAnswer } from "./panel-answer.ts";
 import type { LiveAnswer } from "./processing-pipeline.ts";
 import {
   shouldBypassRecordingProcessing,
@@ -81,6 +83,14 @@ function openTransport(
     // There is no use in speaking on; what was said is kept for another try.
     onRefusal: () => {
       if (state.isRecording) recording.mediaRecorder?.stop();
+    },
+    onAnswer: {
+      onDelivery(delivery) {
+        // A connection that was resumed says it again.
+        if (delivery !== "display" || recording.panelAnswer) return;
+        recording.panelAnswer = openPanelAnswer(recording, transport.text);
+      },
+      onToken: (text) => recording.panelAnswer?.write(text),
     },
   });
   recording.cloud = transport;
@@ -165,8 +175,12 @@ function willBeAnswered({ recording, transport }: CloudRecording): boolean {
 
 /** What the service should know when it answers. The window was read while the user spoke. */
 async function getStopContext(recording: VoiceRecording): Promise<V2Context | null> {
-  if (recording.activeRecordingMode !== "dictation") return null;
-  const { frontWindow } = recording;
+  const { activeRecordingMode, copilotContext, frontWindow, overlayCopilotOptions } = recording;
+  if (activeRecordingMode === "copilot") {
+    // Not before: until then the user may still switch the picture off.
+    return toCloudContext(await resolveCopilotContext(copilotContext, overlayCopilotOptions));
+  }
+  if (activeRecordingMode !== "dictation") return null;
   const windowInfo = await awaitWithTimeout(frontWindow, DICTATION_WINDOW_INFO_WAIT_MS, null);
   return buildDictationV2Context(windowInfo);
 }

@@ -8,7 +8,7 @@ import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-
 import type { SelectedTextCapture } from "../../../src/shared/native/selected-text-capture.ts";
 import type { PasteTextResult, TypeTextResult } from "../../../src/shared/native/text-delivery.ts";
 import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
-import type { ScreenshotSeed } from "../copilot/copilot-context.ts";
+import type { ScreenshotSeed } from "../copilot/active-window-source.ts";
 import { buildPanelInitialScreenshots } from "../copilot/panel-screenshots.ts";
 import { appendTraceDetails, recordVoiceSessionTiming } from "../session/diagnostics.ts";
 
@@ -210,36 +210,4 @@ export function openCopilotResultPanel({
     initialAssistantTurn: includeAssistantTurn ? { outputType, content: finalText } : null,
     audio,
   });
-}
-
-/** Ends the answer that a panel session was shown while it arrived. */
-export function completeStreamedCopilotPanel({
-  sessionId,
-  transport,
-  outputType,
-  content,
-  llmOutput = "",
-  api = bridge(),
-}: {
-  sessionId: unknown;
-  transport: CopilotTransport;
-  outputType: string;
-  content: string;
-  llmOutput?: string;
-  api?: Pick<PageBridge, "copilotChatPanelResult">;
-}): null {
-  const panelSessionId = Number(sessionId);
-  if (panelSessionId > 0 && (outputType === "display" || outputType === "paste")) {
-    api.copilotChatPanelResult({
-      sessionId: panelSessionId,
-      success: true,
-      transport,
-      streamState: "idle",
-      outputType,
-      content,
-      llmOutput,
-      errorMessage: null,
-    });
-  }
-  return null;
 }

@@ -3,8 +3,8 @@ import { signedOutAuthState } from "../../../src/shared/cloud/account.ts";
 import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
 import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { DEFAULT_CONFIG } from "../../../src/shared/settings/config-defaults.ts";
-import { processWithCopilotLlm } from "../absent-features.ts";
 import { processWithDictationLlm } from "../cloud/cloud-dictation.ts";
+import { processWithCopilotLlm } from "../copilot/cloud-question.ts";
 import { state } from "../state/runtime-state.ts";
 import {
   type ProcessingPipelineRequest,
@@ -16,7 +16,7 @@ vi.mock("../cloud/cloud-dictation.ts", async (importOriginal) => ({
   ...(await importOriginal<object>()),
   processWithDictationLlm: vi.fn(),
 }));
-vi.mock("../absent-features.ts", async (importOriginal) => ({
+vi.mock("../copilot/cloud-question.ts", async (importOriginal) => ({
   ...(await importOriginal<object>()),
   processWithCopilotLlm: vi.fn(),
 }));

@@ -1,13 +1,9 @@
 import type { StopIntent } from "../../../src/shared/engine/voice-types.ts";
 import {
-  clearBatchCopilotScreenshotSnapshot,
-  clearCopilotPrefetchState,
-  notifyCopilotPanelRecordingDone,
-} from "../absent-features.ts";
-import {
   releaseMicrophoneAfterRecording,
   releaseQuickRecordingMicrophoneInternal,
 } from "../audio/microphone.ts";
+import { notifyCopilotPanelRecordingDone } from "../copilot/panel-hand-off.ts";
 import { playSound } from "../pill/cues.ts";
 import {
   resetQuickRecordingOverlayOptions,
@@ -46,16 +42,10 @@ export function shouldCancelRecordingForDuration(durationMs: number): boolean {
   return Number.isFinite(durationMs) && durationMs < MIN_RECORDING_PROCESS_DURATION_MS;
 }
 
-export function clearMutableRecordingCaptureState(): void {
-  clearCopilotPrefetchState();
-  clearBatchCopilotScreenshotSnapshot();
-}
-
 /** What a recording held of the engine. A start that is refused may have taken some of it too. */
 export function tidyUpAfterRecording(): void {
   void recordingAudioDucking.release();
   stopOverlayWaveformLevelMonitor();
-  clearMutableRecordingCaptureState();
   // The settings may have changed since the recording stopped.
   releaseMicrophoneAfterRecording();
   setStatus("Idle", "idle");

@@ -21,7 +21,7 @@ import {
 import { setError, setLastTranscriptionText } from "../state/dictation-panel.ts";
 import { isCopilotTask } from "../state/recording-session.ts";
 import { END_SOUND_SRC, recordingLifecycle, state } from "../state/runtime-state.ts";
-import { getPanelTransport, opensChatFromCopilot, usesCloudCopilot } from "./copilot-processing.ts";
+import { getPanelTransport, goesToChat, usesCloudCopilot } from "./copilot-processing.ts";
 import {
   type CopilotOutputDeliveryPlan,
   deliverConfiguredTextOutput,
@@ -144,11 +144,13 @@ async function showAnswerInPanel(stopped: StoppedRecording): Promise<void> {
 /** Brings the result to the user, wherever the task and the settings want it. */
 export async function deliverResult(stopped: StoppedRecording): Promise<void> {
   showLastText(stopped);
-  const { mode, recording, result, streamDisplayToPanel } = stopped;
+  const { mode, recording, result } = stopped;
+  const answer = { outputType: result.copilotOutputType, content: result.finalText };
+  if (await recording.panelAnswer?.complete(answer)) stopped.streamDisplayToPanel = true;
   const plan = resolveCopilotOutputDeliveryPlan({
     mode,
-    shouldOpenChatFromCopilot: opensChatFromCopilot(stopped),
-    streamCopilotDisplayToPanel: streamDisplayToPanel,
+    shouldOpenChatFromCopilot: mode === "copilot" && goesToChat(stopped),
+    streamCopilotDisplayToPanel: stopped.streamDisplayToPanel,
     finalText: result.finalText,
     copilotOutputType: result.copilotOutputType,
     triggerSource: recording.trigger?.source ?? "",
@@ -192,6 +194,7 @@ export function handleProcessingFailure(stopped: StoppedRecording, failure: unkn
   result.errorMessage = getFriendlyRecordingFailureMessage(failure);
   result.status = "error";
   setError(result.errorMessage);
+  recording.panelAnswer?.fail(result.errorMessage);
   if (recording.cloud) explainCloudFailure(stopped, failure);
   else {
     showRuntimeFailureToast(result.errorMessage, {

@@ -1,8 +1,10 @@
+import { CloudStreamError } from "../../../src/shared/cloud/v2-stream-reader.ts";
 import type { VoiceExecutionTask } from "../../../src/shared/engine/voice-types.ts";
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
 import { setLiveTrace } from "../../../src/shared/history/live-trace.ts";
 import { releaseMicrophoneAfterRecording } from "../audio/microphone.ts";
+import { awaitWithTimeout } from "../await-with-timeout.ts";
 import { maybeShowAccountLimitToast } from "../cloud/account-refresh.ts";
 import { shouldUseCloudDictationPipeline } from "../cloud/routing.ts";
 import { type Transcript, transcribeAudio } from "../cloud/transcribe-audio.ts";
@@ -14,13 +16,10 @@ import { isCopilotTask } from "../state/recording-session.ts";
 import { recordingLifecycle, state } from "../state/runtime-state.ts";
 import type { VoiceRecording } from "../state/voice-recording.ts";
 import { recordingAudioDucking } from "./audio-ducking.ts";
-import { awaitWithTimeout } from "./await-with-timeout.ts";
 import {
-  type CopilotContextRequest,
   collectCopilotContext,
   goesToChat,
   handOverToChat,
-  requestCopilotContext,
   usesCloudCopilot,
 } from "./copilot-processing.ts";
 import {
@@ -29,7 +28,6 @@ import {
   runProcessingPipeline,
 } from "./processing-pipeline.ts";
 import {
-  clearMutableRecordingCaptureState,
   finalizeFailedCapture,
   finishCanceledRecording,
   finishEmptyRecording,
@@ -180,25 +178,22 @@ function reportFallback({ mode, result }: StoppedRecording): void {
 
 async function answerCopilotQuestion(
   stopped: StoppedRecording,
-  context: CopilotContextRequest,
   details: Partial<ProcessingPipelineRequest>,
 ): Promise<void> {
-  await collectCopilotContext(stopped, context);
-  const { screenshotDataUrl, selectedTextCapture, traceId, windowInfo } = stopped;
-  const contextSelection = { includeScreenshot: stopped.includeScreenshot };
+  await collectCopilotContext(stopped);
+  // An answer that began to arrive over the live connection goes on in the session that it has.
+  const { isAnsweredLive, recording } = stopped;
   stopped.streamDisplayToPanel =
-    usesCloudCopilot(stopped) && Boolean(stopped.preparedExecutionSession);
+    usesCloudCopilot(stopped) && !isAnsweredLive && recording.panelAnswer === null;
   await runPipeline(stopped, "copilot", {
     ...details,
-    panelSeed: {
-      requestId: traceId,
-      startedAt: new Date(stopped.stopRequestedAtMs).toISOString(),
-      windowInfo,
-      screenshotDataUrl,
-      initialScreenshots: buildPanelInitialScreenshots(stopped),
-      selectedText: selectedTextCapture,
-      contextSelection,
-    },
+    panelSeed: stopped.streamDisplayToPanel
+      ? {
+          startedAt: new Date(stopped.stopRequestedAtMs).toISOString(),
+          initialScreenshots: buildPanelInitialScreenshots(stopped),
+          contextSelection: { includeScreenshot: stopped.includeScreenshot },
+        }
+      : null,
   });
   logCopilotDelivery(stopped, "pipeline-result", {
     status: stopped.result.status,
@@ -243,6 +238,8 @@ export async function processRecording(
 ): Promise<void> {
   await receiveCloudSession(stopped);
   const { mode, recording } = stopped;
+  const { liveAnswer = null } = words;
+  stopped.isAnsweredLive = liveAnswer !== null && !(liveAnswer instanceof CloudStreamError);
   setStatus(isCopilotTask(mode) ? "Processing..." : "Transcribing...", "processing");
   appendTraceDetailTiming(
     recording.stageTimings,
@@ -251,24 +248,22 @@ export async function processRecording(
     stopped.processingStartedAtMs,
   );
   const transcriptPromise = startTranscription(stopped, words);
-  const context = isCopilotTask(mode) ? requestCopilotContext(stopped) : null;
   startLiveTrace(stopped);
-  clearMutableRecordingCaptureState();
   state.currentMode = "transcription";
   void stopped.getAudioAttachment();
 
   const details = {
     transcriptPromise,
-    liveAnswer: words.liveAnswer ?? null,
+    liveAnswer,
     fallbackTranscript:
       words.localText || recording.localSpeech?.text || recording.liveTranscriptPreview,
   };
   if (mode === "transcription" || mode === "dictation") {
     await writeDictation(stopped, mode, details);
-  } else if (context && goesToChat(stopped)) {
-    await handOverToChat(stopped, context, transcriptPromise);
-  } else if (context) {
-    await answerCopilotQuestion(stopped, context, details);
+  } else if (goesToChat(stopped)) {
+    await handOverToChat(stopped, transcriptPromise);
+  } else {
+    await answerCopilotQuestion(stopped, details);
   }
   if (!wasCanceledWhileProcessing(stopped)) reportFallback(stopped);
 }

@@ -1,33 +1,22 @@
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
-import {
-  createBatchCopilotScreenshotSnapshot,
-  startCopilotPrefetchDuringRecording,
-} from "../absent-features.ts";
 import { acquireQuickRecordingMediaStream } from "../audio/microphone.ts";
 import { createLiveSpeechActivityMonitor } from "../audio/speech-activity.ts";
 import { kickOffAuthRefreshPreflight } from "../cloud/account-refresh.ts";
 import { shouldKickOffCloudAuthPreflight } from "../cloud/routing.ts";
-import { buildCopilotAppBadge } from "../pill/app-badge.ts";
 import { playSoundAndWait } from "../pill/cues.ts";
-import {
-  setCopilotOverlayOptions,
-  startOverlayWaveformLevelMonitor,
-} from "../pill/overlay-publication.ts";
+import { startOverlayWaveformLevelMonitor } from "../pill/overlay-publication.ts";
 import { appendTraceDetails } from "../session/diagnostics.ts";
 import {
   createRecordingStartCanceledError,
   VoiceSessionStartupError,
 } from "../session/start-errors.ts";
 import { setError, setStatus } from "../state/dictation-panel.ts";
-import { getActiveTask, isCopilotTask } from "../state/recording-session.ts";
-import { isCurrent, recordingLifecycle, START_SOUND_SRC, state } from "../state/runtime-state.ts";
+import { getActiveTask } from "../state/recording-session.ts";
+import { recordingLifecycle, START_SOUND_SRC, state } from "../state/runtime-state.ts";
 import type { VoiceRecording } from "../state/voice-recording.ts";
 import { recordingAudioDucking } from "./audio-ducking.ts";
-import {
-  clearMutableRecordingCaptureState,
-  requestCaptureFailureStop,
-} from "./recording-endings.ts";
+import { requestCaptureFailureStop } from "./recording-endings.ts";
 
 // What every recorder does on its way from the press to the first sample.
 
@@ -56,7 +45,6 @@ export function startListening(
   recording: VoiceRecording,
   { needsSignIn }: { needsSignIn: boolean },
 ): void {
-  const task = recording.modeAtStart;
   const refreshSignIn = createAuthPreflight(recording);
   const speechMonitor = createLiveSpeechActivityMonitor(state.mediaStream, {
     onSpeechDetected: refreshSignIn,
@@ -64,11 +52,6 @@ export function startListening(
   recording.speechMonitor = speechMonitor;
   recording.signal.addEventListener("abort", () => speechMonitor.dispose());
   if (!speechMonitor.canDetermineSilence() || needsSignIn) refreshSignIn();
-  if (isCopilotTask(task)) captureCopilotContext(recording);
-  else clearMutableRecordingCaptureState();
-  if (recording.activeRecordingTransport === "batch" && task !== "copilotChat") {
-    createBatchCopilotScreenshotSnapshot();
-  }
 }
 
 export async function playStartCue(): Promise<void> {
@@ -142,21 +125,6 @@ function createAuthPreflight({ modeAtStart, stageTimings }: VoiceRecording): () 
       onTraceStage: (stage) => appendTraceDetails(stageTimings, [stage]),
     });
   };
-}
-
-function captureCopilotContext(recording: VoiceRecording): void {
-  const prefetch = startCopilotPrefetchDuringRecording();
-  const showBadge = (appBadge: ReturnType<typeof buildCopilotAppBadge>) => {
-    if (!isCurrent(recording) || !isCopilotTask(recording.activeRecordingMode)) return;
-    setCopilotOverlayOptions({ appBadge });
-  };
-  prefetch.windowInfoPromise
-    .then(async (windowInfo) => {
-      showBadge(buildCopilotAppBadge(windowInfo, null));
-      const seed = await prefetch.screenshotPromise;
-      if (seed) showBadge(buildCopilotAppBadge(windowInfo, seed));
-    })
-    .catch((failure) => console.warn("Copilot prefetch app badge failed:", errorMessage(failure)));
 }
 
 async function duckOthers(): Promise<void> {

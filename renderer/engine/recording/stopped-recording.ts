@@ -12,9 +12,9 @@ import { setLiveTrace } from "../../../src/shared/history/live-trace.ts";
 import type { LiveTraceRun } from "../../../src/shared/history/trace-timeline.ts";
 import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
 import type { SelectedTextCapture } from "../../../src/shared/native/selected-text-capture.ts";
-import { notifyCopilotPanelRecordingDone } from "../absent-features.ts";
 import type { CloudAudioRequest } from "../cloud/audio-request.ts";
-import type { ScreenshotSeed } from "../copilot/copilot-context.ts";
+import type { ScreenshotSeed } from "../copilot/active-window-source.ts";
+import { notifyCopilotPanelRecordingDone } from "../copilot/panel-hand-off.ts";
 import { createEmptySelectedTextCapture } from "../copilot/selected-text.ts";
 import { appendTraceDetails } from "../session/diagnostics.ts";
 import { recordingLifecycle } from "../state/runtime-state.ts";
@@ -57,6 +57,9 @@ export interface StoppedRecording extends CloudAudioRequest {
   screenshotDataUrl: string | null;
   screenshotSeed: ScreenshotSeed | null;
   selectedTextCapture: SelectedTextCapture;
+  /** Over the live connection, which leaves nothing for the chat to ask again. */
+  isAnsweredLive: boolean;
+  /** The panel has the answer already, if it is one to read. */
   streamDisplayToPanel: boolean;
   localFinalizationMs: number | null;
   deliveryChannel: DeliveryChannel;
@@ -141,6 +144,7 @@ export function createStoppedRecording(
     screenshotDataUrl: null,
     screenshotSeed: null,
     selectedTextCapture: createEmptySelectedTextCapture(),
+    isAnsweredLive: false,
     streamDisplayToPanel: false,
     localFinalizationMs: null,
     deliveryChannel: "not-attempted",

@@ -6,7 +6,6 @@ import {
 import type { StopIntent, VoiceSessionTask } from "../../../src/shared/engine/voice-types.ts";
 import type { LiveTraceRun } from "../../../src/shared/history/trace-timeline.ts";
 import { createNotice } from "../../../src/shared/notice.ts";
-import type { CopilotContextSnapshot } from "../copilot/copilot-context.ts";
 import { createRecordingLifecycle } from "../session/recording-lifecycle.ts";
 import {
   createSharedRecordingFields,
@@ -20,9 +19,6 @@ export const START_SOUND_SRC = "../../assets/sounds/start.wav";
 export const END_SOUND_SRC = "../../assets/sounds/end.wav";
 export const CANCEL_SOUND_SRC = "../../assets/sounds/cancel.wav";
 export const LATCH_SOUND_SRC = "../../assets/sounds/latch.wav";
-
-export const COPILOT_SCREENSHOT_WAIT_MS = 2000;
-export const COPILOT_SELECTED_TEXT_WAIT_MS = 1200;
 
 interface DictationPanelFields {
   dictationStatusText: string;
@@ -95,8 +91,6 @@ const engineFields = {
   /** The request in progress, or the last one. */
   activeVoiceRequestId: "",
   liveTraceRun: null as LiveTraceRun | null,
-  /** Captured for a question that may follow soon. */
-  copilotPrefetchState: null as CopilotContextSnapshot | null,
   get recording() {
     return current;
   },

@@ -1,4 +1,5 @@
 import type { ExecutionSession } from "../../../src/shared/cloud/protocol.ts";
+import type { CopilotAnswer } from "../../../src/shared/copilot/panel-messages.ts";
 import { getRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
 import type {
   RecordingTransport,
@@ -10,7 +11,7 @@ import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
 import type { OverlayAppBadge } from "../../../src/shared/overlay/overlay-session.ts";
 import type { LiveSpeechActivityMonitor } from "../audio/speech-activity.ts";
-import type { CopilotContextSnapshot } from "../copilot/copilot-context.ts";
+import type { CopilotContextSnapshot } from "../copilot/context-snapshot.ts";
 import type { VoiceSessionLatencyInputs } from "../session/diagnostics.ts";
 
 /** Whatever captures: stopping it starts its stop path. */
@@ -57,6 +58,14 @@ export interface CloudTransport {
   ): Partial<VoiceSessionLatencyInputs>;
 }
 
+/** An answer that the copilot panel shows while it still arrives. */
+export interface PanelAnswer {
+  write(text: string): void;
+  /** False when the panel could not be opened, or the answer has ended already. */
+  complete(answer: CopilotAnswer): Promise<boolean>;
+  fail(message: string): void;
+}
+
 /** What the whole engine knows of the running recording, as fields of `state`. */
 export interface SharedRecordingFields {
   mediaRecorder: RecorderHandle | null;
@@ -66,8 +75,6 @@ export interface SharedRecordingFields {
   acknowledgedRecordingMode: VoiceSessionTask | null;
   activeRecordingTransport: RecordingTransport | null;
   activeRealtimeSession: ActiveRealtimeSession | null;
-  activeCopilotContextSnapshot: CopilotContextSnapshot | null;
-  batchCopilotContextSnapshot: CopilotContextSnapshot | null;
   /** What started it, or last latched or switched it. */
   activeRecordingTriggerContext: TriggerContext | null;
   /** Once set, it has been told to stop. */
@@ -103,6 +110,9 @@ export interface VoiceRecording extends SharedRecordingFields {
   speechMonitor: LiveSpeechActivityMonitor | null;
   /** The application that the words will go to, as read while the user spoke. */
   frontWindow: Promise<ActiveWindowInfo | null>;
+  /** Captured when the user asked; null while they dictate. */
+  copilotContext: CopilotContextSnapshot | null;
+  panelAnswer: PanelAnswer | null;
   captureFailure: CaptureFailure | null;
 }
 
@@ -118,8 +128,6 @@ export function createSharedRecordingFields(): SharedRecordingFields {
     acknowledgedRecordingMode: null,
     activeRecordingTransport: null,
     activeRealtimeSession: null,
-    activeCopilotContextSnapshot: null,
-    batchCopilotContextSnapshot: null,
     activeRecordingTriggerContext: null,
     pendingStopRequestedAtMs: null,
     pendingStopTriggerContext: null,
@@ -162,6 +170,8 @@ export function createVoiceRecording({
     cloudSession: null,
     speechMonitor: null,
     frontWindow: Promise.resolve(null),
+    copilotContext: null,
+    panelAnswer: null,
     captureFailure: null,
   };
 }

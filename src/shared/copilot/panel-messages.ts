@@ -80,9 +80,10 @@ export type PanelContextUpdate = Pick<
 >;
 
 export type PanelContextUpdateRequest = Partial<
-  Omit<PanelContextUpdate, "sessionId" | "selectedText">
+  Pick<PanelContextUpdate, "initialScreenshots" | "contextSelection">
 > & {
   sessionId: number;
+  windowInfo?: Partial<ActiveWindowInfo> | null;
   selectedText?: SelectedTextCapture | SelectedTextSeed | null;
 };
 
@@ -91,6 +92,8 @@ export type PanelTranscriptionDone = PanelSessionRequest & {
   sessionId?: number;
   /** "copilot-panel" when the panel's own button started it. */
   source?: string;
+  /** Why there is no transcript. */
+  errorMessage?: string;
 };
 
 export type PanelFocusRequest = { sessionId?: number };
@@ -165,12 +168,10 @@ export type CopilotBatchPanelStreamRequest = {
   audioDurationMs: number | null;
   requestId: string;
   startedAt: string;
-  windowInfo: (ActiveWindowInfo & { contextStatus?: ContextStatus }) | null;
-  screenshotDataUrl: string | null;
+  windowInfo: (Partial<ActiveWindowInfo> & { contextStatus?: ContextStatus }) | null;
   initialScreenshots: PanelScreenshot[];
   selectedText: SelectedTextCapture | null;
-  contextSelection: ContextSelection | null;
-  audio: BinaryAttachment | null;
+  contextSelection: ContextSelection;
 };
 
 export type ContextPart = "app" | "selectedText" | "screenshot";

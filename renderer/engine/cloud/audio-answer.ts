@@ -1,0 +1,123 @@
+import type {
+  CloudAudioMetadata,
+  CloudErrorBody,
+  ExecutionTask,
+  V2Result,
+  V2WorkflowInput,
+} from "../../../src/shared/cloud/protocol.ts";
+import type { LlmDiagnostics } from "../../../src/shared/copilot/panel-messages.ts";
+import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
+import { trimmed } from "../../../src/shared/trimmed.ts";
+import { isRecord } from "../../../src/shared/value-limits.ts";
+import { withLlmDiagnostics } from "../session/llm-diagnostics.ts";
+import type { CloudAudioRequest } from "./audio-request.ts";
+import {
+  appendAudioToFormData,
+  createCloudAudioRequestMeta,
+  runCloudAudioBatchRequest,
+  safeJsonStringify,
+} from "./batch-request.ts";
+
+/** Whatever came back; nothing of it is certain. */
+export type CloudAnswer = Partial<Omit<V2Result, "transcript">> & CloudErrorBody;
+
+export interface CloudAudioAnswer {
+  answer: CloudAnswer;
+  llmDiagnostics: LlmDiagnostics;
+  traceDetails: TraceDetail[];
+  /** For an answer that turns out to be none. */
+  fail(message: string): Error;
+}
+
+export interface CloudAudioQuestion {
+  task: Exclude<ExecutionTask, "transcription">;
+  input: V2WorkflowInput;
+  imageAttached?: boolean;
+}
+
+export function buildAudioMetadata(
+  { audioDurationMs, traceId }: CloudAudioRequest,
+  input: V2WorkflowInput,
+): CloudAudioMetadata {
+  const durationMs = Number(audioDurationMs ?? 0);
+  return {
+    ...(traceId ? { requestId: traceId } : {}),
+    input,
+    audioDurationMs: Number.isFinite(durationMs) ? Math.max(0, Math.floor(durationMs)) : null,
+  };
+}
+
+function describeRefusal(answer: CloudAnswer, status: number, raw: string): Error {
+  const transcript = trimmed(answer.transcript?.text);
+  const code = trimmed(answer.code);
+  const retryAt = trimmed(answer.retryAt);
+  const message = trimmed(answer.error);
+  return Object.assign(
+    new Error(message || `Cloudflare API error: ${status} ${raw || "Unknown error"}`),
+    code && { code },
+    retryAt && { retryAt },
+    transcript && { transcript },
+  );
+}
+
+function readModel(model: V2Result["model"]): string {
+  return typeof model === "object" ? trimmed(model.llm) : "";
+}
+
+/** Uploads one finished recording for what the service makes of it. */
+export async function askWithRecording(
+  request: CloudAudioRequest,
+  { task, input, imageAttached = false }: CloudAudioQuestion,
+): Promise<CloudAudioAnswer> {
+  let llmDiagnostics: LlmDiagnostics = {
+    provider: "cloudflare",
+    model: "",
+    imageAttached,
+    requestPayloadJson: null,
+    responsePayloadJson: null,
+    httpStatus: null,
+    errorMessage: "",
+  };
+  const withDiagnostics = <Failure extends Error>(error: Failure, details: object = {}) =>
+    withLlmDiagnostics(Object.assign(error, details), {
+      ...llmDiagnostics,
+      errorMessage: error.message,
+    });
+
+  const { audioBlob } = request;
+  if (!audioBlob?.size) {
+    throw withDiagnostics(new Error(`No audio available for cloud ${task} pipeline.`));
+  }
+  const requestPayloadJson = safeJsonStringify(createCloudAudioRequestMeta(audioBlob));
+  llmDiagnostics = { ...llmDiagnostics, requestPayloadJson };
+  const formData = new FormData();
+  appendAudioToFormData(formData, audioBlob);
+  formData.append("metadata", JSON.stringify(buildAudioMetadata(request, input)));
+
+  try {
+    const { response, raw, parsed, traceDetails } = await runCloudAudioBatchRequest({
+      ...request,
+      task,
+      formData,
+    });
+    const answer: CloudAnswer = isRecord(parsed) ? parsed : {};
+    llmDiagnostics = {
+      ...llmDiagnostics,
+      model: readModel(answer.model),
+      responsePayloadJson: raw || null,
+      httpStatus: response.status,
+    };
+    const stages = traceDetails.length > 0 ? { traceDetails } : {};
+    if (!response.ok) throw withDiagnostics(describeRefusal(answer, response.status, raw), stages);
+    const transcript = trimmed(answer.transcript?.text);
+    const heard = { ...stages, ...(transcript ? { transcript } : {}) };
+    const fail = (message: string) => withDiagnostics(new Error(message), heard);
+    return { answer, llmDiagnostics, traceDetails, fail };
+  } catch (error) {
+    // A DOMException is what an aborted request rejects with, and not every one is an Error.
+    if ((error as { name?: string } | null)?.name !== "AbortError") throw error;
+    llmDiagnostics = { ...llmDiagnostics, model: "", responsePayloadJson: null, httpStatus: null };
+    const name = task === "dictation" ? "Dictation" : "Copilot";
+    throw withDiagnostics(new Error(`${name} request timed out.`), { transcript: "" });
+  }
+}

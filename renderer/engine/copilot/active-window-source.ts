@@ -1,0 +1,85 @@
+import type { DesktopSource } from "../../../src/shared/copilot/desktop-sources.ts";
+import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
+import { trimmed } from "../../../src/shared/trimmed.ts";
+import { scoreSource, tokenize } from "./window-matching.ts";
+
+/** The window that a spoken question is about, as it can be captured. */
+export interface ScreenshotSeed {
+  sourceId: string;
+  name: string;
+  type: "window" | "screen";
+  /** Empty until a picture was taken. */
+  dataUrl: string;
+  appName: string;
+  appIconDataUrl: string;
+}
+
+export type WindowNames = Pick<ActiveWindowInfo, "title" | "processName" | "hwnd">;
+
+const lowerCase = (text: unknown): string => trimmed(text).toLowerCase();
+
+function belongsTo({ id, hwnd }: DesktopSource, handle: string): boolean {
+  const windowId = `window:${handle}`;
+  const sourceId = lowerCase(id);
+  return lowerCase(hwnd) === handle || sourceId === windowId || sourceId.startsWith(`${windowId}:`);
+}
+
+function findBestScored(
+  window: WindowNames | null,
+  sources: readonly DesktopSource[],
+): DesktopSource | undefined {
+  const titleWords = tokenize(window?.title);
+  const appInTitle = window?.title.split(" - ").at(-1) ?? "";
+  const appWords = tokenize(`${window?.processName ?? ""} ${appInTitle}`);
+  let best: DesktopSource | undefined;
+  let bestScore = 0;
+  for (const source of sources) {
+    const score = scoreSource(source, titleWords, appWords);
+    if (score > bestScore) {
+      best = source;
+      bestScore = score;
+    }
+  }
+  return best;
+}
+
+/** Finds the source that shows the given window: by handle, by title, by the words they share. */
+export function selectScreenshotFromSources(
+  window: WindowNames | null,
+  sources: readonly DesktopSource[],
+): ScreenshotSeed {
+  if (sources.length === 0) throw new Error("No desktop sources available.");
+  const handle = lowerCase(window?.hwnd);
+  const title = lowerCase(window?.title);
+  const source =
+    (handle && sources.find((candidate) => belongsTo(candidate, handle))) ||
+    (title && sources.find(({ name }) => lowerCase(name) === title)) ||
+    findBestScored(window, sources);
+  if (!source) throw new Error("Active window source not found.");
+  return {
+    sourceId: source.id,
+    name: source.name || "Screenshot",
+    type: lowerCase(source.id).startsWith("screen:") ? "screen" : "window",
+    dataUrl: source.thumbnailDataUrl ?? "",
+    appName: source.appName,
+    appIconDataUrl: source.appIconDataUrl,
+  };
+}
+
+/** The windows by name and icon. A picture is drawn for the one that is wanted. */
+export async function listWindowSources(): Promise<DesktopSource[]> {
+  const options = { includeThumbnails: false, includeWindowMeta: true, includeWindowIcons: true };
+  try {
+    return await bridge().getDesktopSources(["window"], options);
+  } catch {
+    return [];
+  }
+}
+
+export async function photographSource(seed: ScreenshotSeed): Promise<ScreenshotSeed> {
+  const { sourceId } = seed;
+  const picture = await bridge().captureDesktopSourceThumbnail({ sourceId });
+  if (!picture.thumbnailDataUrl) throw new Error(picture.message);
+  return { ...seed, dataUrl: picture.thumbnailDataUrl };
+}
