@@ -4,6 +4,7 @@ import { extname, join } from "node:path";
 import { type BrowserContextOptions, chromium, type Page } from "playwright-core";
 import { build, type UserConfig } from "vite";
 import config from "../electron.vite.config.ts";
+import { type RendererSurface, SURFACE_PAGES } from "../src/shared/ipc/surface-pages.ts";
 
 const ORIGIN = "http://main-page.test";
 
@@ -67,8 +68,10 @@ export interface OpenOptions {
   codeArrives?: Promise<void>;
 }
 
-/** Builds the main window's page and opens it in Chromium on a bridge that answers from a table. */
-export async function createMainPageStage() {
+export const createMainPageStage = () => createPageStage("main");
+
+/** Builds a page and opens it in Chromium on a bridge that answers from a table. */
+export async function createPageStage(surface: RendererSurface) {
   const folder = await mkdtemp(join(tmpdir(), "main-page-"));
   const { renderer } = config as { renderer: UserConfig };
   // The test runner's own mode would bring the development build of React.
@@ -81,7 +84,7 @@ export async function createMainPageStage() {
     build: {
       ...renderer.build,
       outDir: folder,
-      rolldownOptions: { input: join(import.meta.dirname, "../renderer/main.html") },
+      rolldownOptions: { input: join(import.meta.dirname, "..", SURFACE_PAGES[surface]) },
     },
   });
   const browser = await chromium.launch({
@@ -104,7 +107,7 @@ export async function createMainPageStage() {
         if (extname(pathname) === ".js") await codeArrives;
         await route.fulfill({ path: join(folder, pathname) });
       });
-      await page.goto(`${ORIGIN}/renderer/main.html`, { waitUntil: "commit" });
+      await page.goto(`${ORIGIN}/${SURFACE_PAGES[surface]}`, { waitUntil: "commit" });
       return page;
     },
     async close(): Promise<void> {

@@ -68,17 +68,15 @@ export function trackForegroundWindow(): () => void {
   async function followWindow(window: ActiveWindowInfo): Promise<void> {
     patch(clearSelectedTextOnWindowChange(getState(), window));
     const key = buildForegroundIdentityKey(window);
-    if (key === lastKey) {
-      unchanged += 1;
-      return;
-    }
+    const isNew = key !== lastKey;
     lastKey = key;
-    unchanged = 0;
-    if (Date.now() - lastSourceRefreshMs >= SOURCE_REFRESH_MIN_MS) {
+    unchanged = isNew ? 0 : unchanged + 1;
+    if (isNew && Date.now() - lastSourceRefreshMs >= SOURCE_REFRESH_MIN_MS) {
       lastSourceRefreshMs = Date.now();
       await refreshScreenshotSources();
     }
     if (isStopped) return;
+    // Each time: the list may have come late, from a listing that was running already.
     suggest(findForegroundSourceSuggestion(window, getState().availableScreenshotSources));
   }
 

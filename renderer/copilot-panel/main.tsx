@@ -1,18 +1,15 @@
 import "../ui/theme.css";
-import { StrictMode } from "react";
+import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { bridge } from "../../src/shared/ipc/page-bridge.ts";
 import { startPageCrashReporting } from "../ui/page-crash-reporting.ts";
-import { CopilotPanel } from "./copilot-panel.tsx";
+import { CopilotPanelApp } from "./copilot-panel-app.tsx";
 
 startPageCrashReporting("copilot-panel");
 
 const root = document.getElementById("root");
-if (!root) throw new Error("The page has no root element.");
+if (!root) throw new Error("Missing renderer root node.");
 
-createRoot(root).render(
-  <StrictMode>
-    <CopilotPanel />
-  </StrictMode>,
-);
+// Without StrictMode: its second mounting would tell the controller that the page was reloaded.
+flushSync(() => createRoot(root).render(<CopilotPanelApp />));
 bridge().registerRendererHealth("copilot-panel");

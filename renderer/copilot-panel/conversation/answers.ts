@@ -14,7 +14,7 @@ import {
 } from "../tabs/copilot-panel-store.ts";
 import type { AnswerTurn, TabFields } from "../tabs/copilot-panel-tab.ts";
 import { appendAnswerDelta, applyFinalAnswer, latestAnswerLength } from "./conversation-turns.ts";
-import { focusQuestionInputWhenIdle } from "./question-inputs.ts";
+import { focusFollowupInputWhenIdle } from "./question-inputs.ts";
 
 const { getState } = useCopilotPanelStore;
 
@@ -84,7 +84,7 @@ function receiveResult(result: PanelLlmResult): void {
     resultContentLength,
     afterContentLength: latestAnswerLength(conversationHistory),
   });
-  if (tabId === activeTabId) focusQuestionInputWhenIdle();
+  if (tabId === activeTabId) focusFollowupInputWhenIdle();
 }
 
 /** Takes the answers of every tab until it is stopped. */

@@ -19,10 +19,17 @@ export function focusQuestionInput(selection: "end" | "all" = "end"): void {
   });
 }
 
+let isQuiet = false;
+/** The input took the keys by itself: it needs no more room until the user turns to it. */
+export const isFocusedQuietly = (): boolean => isQuiet;
+
 /** After an answer the next question can be typed at once, unless the user is busy elsewhere. */
-export function focusQuestionInputWhenIdle(): void {
+export function focusFollowupInputWhenIdle(): void {
   setTimeout(() => {
     const { activeElement, body } = document;
-    if (!activeElement || activeElement === body) focusQuestionInput();
+    if (activeElement && activeElement !== body) return;
+    isQuiet = true;
+    followupInput.current?.focus({ preventScroll: true });
+    isQuiet = false;
   });
 }

@@ -1,0 +1,49 @@
+import type { ConversationTurn, TabFields } from "../tabs/copilot-panel-tab.ts";
+
+type Context = Pick<
+  TabFields,
+  "screenshots" | "historySeed" | "windowInfo" | "availableScreenshotSources"
+>;
+
+export type TypeTargets = {
+  hwnds: string[];
+  /** The application's icon of the first; empty when none is known. */
+  icon: string;
+};
+
+/** The windows that an answer may be typed into, the likeliest first. */
+export function collectTypeTargetHwnds({
+  screenshots,
+  historySeed,
+  windowInfo,
+}: Context): string[] {
+  const handles = [
+    ...screenshots.map(({ hwnd }) => hwnd),
+    historySeed?.windowInfo?.hwnd,
+    windowInfo?.hwnd,
+  ];
+  return [...new Set(handles.filter((hwnd): hwnd is string => !!hwnd?.trim()))];
+}
+
+export function resolveTypeTargetIcon(
+  { screenshots, availableScreenshotSources }: Context,
+  hwnd: string | undefined,
+): string {
+  if (!hwnd) return "";
+  const iconIn = (sources: Context["availableScreenshotSources"]) =>
+    sources.find((source) => source.hwnd === hwnd)?.appIconDataUrl;
+  return iconIn(screenshots) || iconIn(availableScreenshotSources) || "";
+}
+
+/** What an answer allows. Questions and failures allow nothing. */
+export function getTurnActions(turn: ConversationTurn, { hwnds }: Pick<TypeTargets, "hwnds">) {
+  const copyText = turn.role === "assistant" && turn.errorMessage === null ? turn.content : "";
+  const canCopy = copyText.trim() !== "";
+  const isForApp = turn.role === "assistant" && turn.outputType === "paste";
+  return { copyText, canCopy, canType: canCopy && isForApp && hwnds.length > 0 };
+}
+
+/** -1 when there is nothing to copy. */
+export function findLatestActionableMessageIndex(turns: readonly ConversationTurn[]): number {
+  return turns.findLastIndex((turn) => getTurnActions(turn, { hwnds: [] }).canCopy);
+}

@@ -1,0 +1,38 @@
+import { create } from "zustand";
+import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+import { focusQuestionInput } from "../conversation/question-inputs.ts";
+import { switchTab, useCopilotPanelStore } from "../tabs/copilot-panel-store.ts";
+import { findReusableBlankTab } from "../tabs/open-tabs.ts";
+
+export const useNewQuestion = create<{ isStarting: boolean }>(() => ({ isStarting: false }));
+
+/** Opens an empty question, or goes to the one that is open already. */
+export async function startNewQuestion(): Promise<void> {
+  if (useNewQuestion.getState().isStarting) return;
+  const blankTabId = findReusableBlankTab(useCopilotPanelStore.getState());
+  if (blankTabId) {
+    switchTab(blankTabId);
+    focusQuestionInput();
+    return;
+  }
+  useNewQuestion.setState({ isStarting: true });
+  try {
+    // Its tab comes with the new session.
+    await bridge().copilotChatOpenPanel({
+      origin: "tab",
+      transport: "request",
+      transcript: "",
+      transcriptRaw: "",
+      transcriptCleaned: "",
+      initialScreenshots: [],
+      windowInfo: null,
+      selectedText: null,
+      audio: null,
+      contextSelection: { includeScreenshot: false },
+    });
+  } catch (error) {
+    console.error("[copilot-panel] Failed to start a new question:", error);
+  } finally {
+    useNewQuestion.setState({ isStarting: false });
+  }
+}

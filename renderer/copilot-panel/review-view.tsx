@@ -1,0 +1,31 @@
+import { CopilotComposer } from "./composer.tsx";
+import { ContextPicker } from "./context/context-picker.tsx";
+import { isCapturing } from "./context/screenshot-selection.ts";
+import { reviewInput } from "./conversation/question-inputs.ts";
+import { handleSubmit } from "./conversation/submit-question.ts";
+import { patch, useCopilotPanelStore } from "./tabs/copilot-panel-store.ts";
+
+/** The first question of a conversation. */
+export function CopilotReviewView({ hidden }: { hidden: boolean }) {
+  const transcriptInput = useCopilotPanelStore((panel) => panel.transcriptInput);
+  const isSubmitting = useCopilotPanelStore((panel) => panel.isSubmitting);
+  const isCapturingContext = useCopilotPanelStore(isCapturing);
+  return (
+    <div hidden={hidden} className="flex flex-1 flex-col gap-2 p-3">
+      <p className="m-auto text-muted-foreground text-sm">
+        {!isSubmitting && "What would you like to know?"}
+      </p>
+      {!hidden && <ContextPicker />}
+      <CopilotComposer
+        inputRef={reviewInput}
+        label="Question"
+        value={transcriptInput}
+        placeholder="Ask anything..."
+        disabled={isSubmitting}
+        submitDisabled={isCapturingContext}
+        onChange={(text) => patch({ transcriptInput: text })}
+        onSubmit={() => handleSubmit(transcriptInput, false)}
+      />
+    </div>
+  );
+}

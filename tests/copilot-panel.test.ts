@@ -1,0 +1,257 @@
+import { AxeBuilder } from "@axe-core/playwright";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { PanelInitPayload, PanelLlmResult } from "../src/shared/copilot/panel-messages.ts";
+import { createPageStage } from "./scripted-main-page.ts";
+
+const PICTURE = "data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA=";
+const NOTES = { hwnd: "7", title: "Minutes", processName: "Notes.exe", pid: 4 };
+
+const source = (id: string, name: string) => {
+  const [windowTitle, appName] = name.split(" - ");
+  return { id, name, hwnd: id.split(":")[1], appName, windowTitle, appIconDataUrl: "" };
+};
+
+const ANSWERS = {
+  copilotRepositoryCommand: { success: true, snapshot: { tabOrder: [], tabsById: {} } },
+  copilotPanelTabsSave: { success: true },
+  getActiveWindowInfo: NOTES,
+  captureSelectedText: { status: "empty", windowInfo: NOTES, sourceIdentity: "hwnd:7" },
+  getDesktopSources: [
+    source("window:7:0", "Minutes - Notes"),
+    source("window:8:0", "Inbox - Mail"),
+  ],
+  captureDesktopSourceThumbnail: {
+    sourceId: "",
+    thumbnailDataUrl: PICTURE,
+    reason: "",
+    message: "",
+  },
+  writeClipboard: { success: true },
+  overlayAction: { success: true, actionId: "" },
+};
+
+let stage: Awaited<ReturnType<typeof createPageStage>>;
+beforeAll(async () => {
+  stage = await createPageStage("copilot-panel");
+});
+afterAll(() => stage?.close());
+
+/** The panel as the controller's side sees it. */
+async function openPanel(answers: object = {}) {
+  const page = await stage.open({
+    answers: { ...ANSWERS, ...answers },
+    context: { viewport: { width: 500, height: 420 } },
+  });
+  const send = (member: string, payload: unknown) =>
+    page.evaluate(([name, value]) => script.send(name, value), [member, payload] as const);
+  const answer = { transport: "request", success: true, outputType: "paste", errorMessage: null };
+  await page.getByRole("button", { name: "New question" }).waitFor();
+  return {
+    page,
+    send,
+    openSession: (sessionId: number, payload: Partial<PanelInitPayload> = {}) =>
+      send("onPanelNewSession", { sessionId, ...payload }),
+    stream: (sessionId: number, text: string) =>
+      send("onPanelLlmDelta", { sessionId, text, transport: "request" }),
+    finish: (sessionId: number, content: string, result: Partial<PanelLlmResult> = {}) =>
+      send("onPanelLlmResult", { ...answer, sessionId, content, ...result }),
+    callsOf: (name: string) =>
+      page.evaluate(
+        (wanted) => script.calls.filter(([member]) => member === wanted).map(([, ...args]) => args),
+        name,
+      ),
+  };
+}
+
+const focusedName = (page: Page) =>
+  page.evaluate(() => document.activeElement?.getAttribute("aria-label"));
+
+/** Sends what stands in the input, once that has the keys. */
+async function pressEnter(page: Page): Promise<void> {
+  await expect.poll(() => focusedName(page)).toMatch(/question/i);
+  await page.keyboard.press("Enter");
+}
+
+it("takes two questions by the keyboard alone", async () => {
+  const panel = await openPanel();
+  const { page } = panel;
+  expect(await panel.callsOf("panelSignalReady")).toHaveLength(1);
+  await panel.openSession(1);
+  expect(await panel.callsOf("panelSessionApplied")).toEqual([[1]]);
+
+  await expect.poll(() => focusedName(page)).toBe("Question");
+  await page.keyboard.type("Why?");
+  await page.keyboard.press("Shift+Enter");
+  await page.keyboard.type("Tell me.");
+  // An input method confirms a word.
+  await page.evaluate(() =>
+    document.activeElement?.dispatchEvent(
+      new KeyboardEvent("keydown", { key: "Enter", isComposing: true, bubbles: true }),
+    ),
+  );
+  expect(await panel.callsOf("copilotChatSubmit")).toHaveLength(0);
+  await page.keyboard.press("Enter");
+  expect(await panel.callsOf("copilotChatSubmit")).toMatchObject([
+    [{ editedTranscript: "Why?\nTell me.", sessionId: 1 }],
+  ]);
+  expect(await page.getByRole("textbox").isDisabled()).toBe(true);
+
+  await panel.stream(1, "Be**cau");
+  await panel.stream(1, "se**");
+  await page.locator("strong", { hasText: "cause" }).waitFor();
+  await panel.finish(1, "Be**cause** so.");
+  await expect.poll(() => focusedName(page)).toBe("Follow-up question");
+  expect(await page.locator("strong").count()).toBe(1);
+
+  // Type and Copy come first, then what belongs to the input.
+  const order: unknown[] = [];
+  for (let step = 0; step < 4; step += 1) {
+    await page.keyboard.press("Tab");
+    order.push(await focusedName(page));
+  }
+  expect(order).toEqual(["Type into app", "Copy", "Start dictation", "Send message"]);
+  await page.getByRole("button", { name: "Type into app" }).press("Enter");
+  expect(await panel.callsOf("copilotChatTypeResult")).toEqual([
+    [{ text: "Be**cause** so.", hwndCandidates: ["7"], hwnd: "7" }],
+  ]);
+  await page.getByRole("button", { name: "Copy" }).press("Enter");
+  await page.getByRole("button", { name: "Copied!" }).waitFor();
+
+  await page.getByRole("textbox").focus();
+  await page.keyboard.type("And then?");
+  await page.keyboard.press("Enter");
+  const questions = await panel.callsOf("copilotChatSubmit");
+  expect(questions[1]?.[0]).toMatchObject({
+    editedTranscript: "And then?",
+    conversationHistory: [{ text: "Why?\nTell me." }, { content: "Be**cause** so." }],
+  });
+  await page.close();
+});
+
+it("keeps a growing answer below its question until the user scrolls", async () => {
+  const panel = await openPanel();
+  const { page } = panel;
+  await panel.openSession(1, { transcriptCleaned: "A\nlong\nquestion\nof\nmany\nlines" });
+  await pressEnter(page);
+  const lines = (count: number) => "One more line of the answer.\n\n".repeat(count);
+  await panel.stream(1, `First words.\n\n${lines(10)}`);
+  const top = async () => Math.round((await page.getByText("First words.").boundingBox())?.y ?? 0);
+  const pinned = await top();
+  const question = await page.getByRole("log").getByText("long question").boundingBox();
+  expect(pinned).toBeGreaterThan((question?.y ?? 0) + (question?.height ?? 0));
+  expect(pinned).toBeLessThan(220);
+  await panel.stream(1, lines(30));
+  expect(await top()).toBe(pinned);
+  await page.getByRole("button", { name: "More" }).click();
+  await expect.poll(top).toBeGreaterThan(pinned);
+
+  const area = page.getByRole("log");
+  await area.hover();
+  await page.mouse.wheel(0, 100);
+  await expect.poll(top).toBeLessThan(pinned + 40);
+  await page.waitForTimeout(200);
+  const read = await top();
+  await panel.stream(1, lines(30));
+  await page.waitForTimeout(100);
+  expect(await top()).toBe(read);
+
+  const distanceToEnd = () =>
+    area.evaluate((log) => log.scrollHeight - log.clientHeight - log.scrollTop);
+  await page.getByRole("button", { name: "Scroll to latest message" }).click();
+  await panel.stream(1, lines(30));
+  await expect.poll(distanceToEnd).toBeLessThan(2);
+  await page.close();
+});
+
+it("shows an answer in which nothing loads and no click leads away", async () => {
+  const panel = await openPanel();
+  const { page } = panel;
+  const requests: string[] = [];
+  page.on("request", (request) => requests.push(request.url()));
+  const answer = [
+    "See [the note](#note), [a script](javascript:alert(1)) and [a page](https://example.com/a#b).",
+    "![A chart](https://example.com/chart.png) <img src='https://example.com/raw.png'>",
+    "With [a reference][1] and a footnote[^1].",
+    "[1]: https://example.com/reference",
+    "[^1]: It says more.",
+  ].join("\n\n");
+  await panel.openSession(1, { initialAssistantTurn: { outputType: "display", content: answer } });
+  await page.getByText("https://example.com/a#b").click();
+  for (const words of [
+    "the note",
+    "a script",
+    "a page",
+    "A chart",
+    "a reference",
+    "It says more.",
+  ]) {
+    await page.getByText(words, { exact: false }).first().click();
+  }
+  await page.getByText("(https://example.com/reference)").waitFor();
+  expect(await page.locator("a, main img").count()).toBe(0);
+  expect(page.url()).toMatch(/copilot-panel\.html$/);
+  expect(requests).toEqual([]);
+  await page.close();
+});
+
+it("keeps three chats in reach and the others in a menu", async () => {
+  const panel = await openPanel();
+  const { page } = panel;
+  for (const sessionId of [1, 2, 3, 4]) {
+    const initialAssistantTurn = { outputType: "display" as const, content: "Yes." };
+    await panel.openSession(sessionId, {
+      transcriptCleaned: `Chat ${sessionId}`,
+      initialAssistantTurn,
+    });
+  }
+  const tabs = () => page.getByRole("tab").allInnerTexts();
+  expect(await tabs()).toEqual(["Chat 1", "Chat 2", "Chat 4"]);
+  await panel.finish(1, "News.");
+  await page.getByRole("tab", { name: "Chat 1 Unread response" }).waitFor();
+  await page.getByRole("tab", { name: "Chat 4" }).press("ArrowRight");
+  await expect.poll(() => focusedName(page)).toBe(null);
+  expect(await page.getByRole("tab", { selected: true }).innerText()).toBe("Chat 1");
+
+  await page.getByRole("button", { name: "Open conversation history, 1 items" }).click();
+  await page.getByRole("menuitem", { name: "Chat 3" }).click();
+  await expect.poll(tabs).toEqual(["Chat 3", "Chat 2", "Chat 4"]);
+
+  await page.getByRole("button", { name: "Clear other chats" }).click();
+  await page.getByText("remove 3 other chats").waitFor();
+  await page.getByRole("button", { name: "Clear chats" }).click();
+  await expect.poll(tabs).toEqual(["Chat 3"]);
+  await page.close();
+});
+
+it("has nothing that bars anybody, with the picker and the dialog open too", async () => {
+  const panel = await openPanel();
+  const { page } = panel;
+  const findings = async () => {
+    // The order of the keyboard is given by numbers: from the input to the answer's actions.
+    const { violations } = await new AxeBuilder({ page })
+      .setLegacyMode()
+      .disableRules(["tabindex"])
+      .analyze();
+    return violations.map(({ id, nodes }) => [id, nodes.map(({ html }) => html)]);
+  };
+  await panel.openSession(1, { transcriptCleaned: "First" });
+  await panel.openSession(2, { transcriptCleaned: "Why?" });
+  expect(await findings()).toEqual([]);
+  await pressEnter(page);
+  await panel.finish(2, "# So\n\n- one\n- two\n\n```\ncode\n```\n\n|a|b|\n|-|-|\n|1|2|");
+  await page.getByRole("textbox").click();
+  expect(await findings()).toEqual([]);
+
+  await page.getByRole("button", { name: "Add context" }).click();
+  await page.getByRole("button", { name: "Notes Minutes" }).click();
+  await page.getByRole("button", { name: "Mail Inbox" }).click();
+  await page.getByText("2/6 screenshots selected").waitFor();
+  await page.waitForTimeout(200);
+  expect(await findings()).toEqual([]);
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "Clear other chats" }).click();
+  await page.waitForTimeout(200);
+  expect(await findings()).toEqual([]);
+  await page.close();
+});
