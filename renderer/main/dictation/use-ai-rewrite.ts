@@ -1,11 +1,9 @@
 import { useEffect, useState } from "react";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+import { useSettingsUiStore } from "../settings/settings-ui-store.ts";
 import { useDictationSnapshotStore } from "../state/dictation-snapshot-store.ts";
 import { updateRuntimeField, useRuntimeStateField } from "../state/runtime-state.ts";
 import { requestOverlayImproveWriting } from "../state/voice-commands.ts";
-
-/** Raised on this page when the local cleanup model comes or goes. */
-export const CLEANUP_MODEL_EVENT = "offline-cleanup-model-status-changed";
 
 function change(isOn: boolean): void {
   // The switch follows at once; what the engine then publishes has the last word.
@@ -26,30 +24,36 @@ export function useAiRewrite() {
   const { statusState, micDataState } = useDictationSnapshotStore(
     (store) => store.dictationSnapshot,
   );
+  // A rewrite on this computer comes and goes with its model.
+  const cleanupModel = useSettingsUiStore((store) => store.offlineCleanupModelStatus.state);
   const [{ available, reason }, setCapability] = useState({ available: true, reason: "" });
 
   useEffect(() => {
-    const mounted = new AbortController();
-    const { signal } = mounted;
-    const keep =
-      <Answer>(store: (answer: Answer) => void) =>
-      (answer: Answer) => {
-        if (!signal.aborted) store(answer);
-      };
-    const readCapability = () =>
-      bridge()
-        .getOverlayTranscriptionImproveCapability()
-        .then(keep(setCapability), () => {});
+    let isMounted = true;
     bridge()
       .getOverlayTranscriptionImproveEnabled()
       .then(
-        keep((isOn) => updateRuntimeField("overlayImproveWritingEnabled", isOn)),
+        (isOn) => isMounted && updateRuntimeField("overlayImproveWritingEnabled", isOn),
         () => {},
       );
-    readCapability();
-    addEventListener(CLEANUP_MODEL_EVENT, readCapability, { signal });
-    return () => mounted.abort();
+    return () => {
+      isMounted = false;
+    };
   }, []);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the model decides the answer
+  useEffect(() => {
+    let isNewest = true;
+    bridge()
+      .getOverlayTranscriptionImproveCapability()
+      .then(
+        (capability) => isNewest && setCapability(capability),
+        () => {},
+      );
+    return () => {
+      isNewest = false;
+    };
+  }, [cleanupModel]);
 
   const isRecordingForCopilot =
     micDataState.startsWith("recording-") &&

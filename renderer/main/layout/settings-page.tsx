@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { DescriptionText, SectionHeading } from "./texts.tsx";
 
 export interface SettingsPageProps {
-  title: string;
+  title: ReactNode;
   description?: ReactNode;
   headerAction?: ReactNode;
   children: ReactNode;

@@ -1,4 +1,262 @@
-// No page shows the state of a local model yet, so there is nothing to bring up to date.
+import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+import type {
+  ModelDownloadAnswer,
+  ModelInstallProgress,
+  ModelStatusAnswer,
+} from "../../../src/shared/models/model-status.ts";
+import {
+  LOCAL_CLEANUP_MODEL_ID,
+  LOCAL_DICTATION_MODEL_IDS,
+  LOCAL_MEETING_MODEL_ID,
+} from "../../../src/shared/settings/local-model-ids.ts";
+import {
+  formatModelBytes,
+  formatModelProgressLabel,
+  normalizeModelProgress,
+} from "./model-progress.ts";
+import { pickAvailableDictationModel } from "./pick-available-dictation-model.ts";
+import { settingsDraftController } from "./settings-draft-controller.ts";
+import {
+  type LocalModelDownloadState,
+  type LocalModelUiStatus,
+  useSettingsUiStore,
+} from "./settings-ui-store.ts";
 
-export async function refreshTranscriptionLocalModelStatus(_modelId: string): Promise<void> {}
-export async function refreshMeetingLocalModelStatus(_modelId: string): Promise<void> {}
+// What the settings pages know of the three local models: whether they are there, and how their
+// downloads go.
+
+export type LocalModelKind = "dictation" | "cleanup" | "meeting";
+type ModelState = LocalModelUiStatus["state"];
+
+interface LocalModel {
+  /** Where the store keeps its status and its download. */
+  fields: readonly [
+    status:
+      | "transcriptionLocalModelStatus"
+      | "offlineCleanupModelStatus"
+      | "meetingLocalModelStatus",
+    download: "transcriptionDownloadState" | "offlineCleanupDownloadState" | "meetingDownloadState",
+  ];
+  getModelId(): string;
+  readStatus(modelId: string): Promise<ModelStatusAnswer>;
+  download(modelId: string): Promise<ModelDownloadAnswer>;
+  texts: { ready: string; readyButton: string; missing: string; missingButton: string };
+  operation: string;
+}
+
+const FILE_TEXTS = {
+  ready: "Downloaded",
+  readyButton: "Downloaded",
+  missing: "Not downloaded",
+  missingButton: "Download",
+};
+
+const MODELS: Record<LocalModelKind, LocalModel> = {
+  dictation: {
+    fields: ["transcriptionLocalModelStatus", "transcriptionDownloadState"],
+    getModelId: () => useSettingsUiStore.getState().transcriptionSettings.localModel,
+    readStatus: (modelId) => bridge().getLocalTranscriptionModelStatus(modelId),
+    download: (modelId) => bridge().downloadLocalTranscriptionModel(modelId),
+    texts: FILE_TEXTS,
+    operation: "Dictation model download",
+  },
+  cleanup: {
+    fields: ["offlineCleanupModelStatus", "offlineCleanupDownloadState"],
+    getModelId: () => LOCAL_CLEANUP_MODEL_ID,
+    readStatus: () => bridge().getLocalCleanupModelStatus(),
+    download: () => bridge().downloadLocalCleanupModel(),
+    texts: FILE_TEXTS,
+    operation: "cleanup model download",
+  },
+  meeting: {
+    fields: ["meetingLocalModelStatus", "meetingDownloadState"],
+    getModelId: () => LOCAL_MEETING_MODEL_ID,
+    readStatus: () => bridge().getLocalMeetingModelStatus(),
+    download: () => bridge().downloadLocalMeetingModel(),
+    texts: {
+      ready: "Tovrin Local Meetings available ✓",
+      readyButton: "Re-download",
+      missing: "Meeting model is not downloaded",
+      missingButton: "Download model",
+    },
+    operation: "Meetings model download",
+  },
+};
+
+const IDLE = { busy: false, progressVisible: false, progressPct: 0, progressLabel: "" };
+const POLL_MS = 1000;
+
+interface Shown {
+  text: string;
+  state: ModelState;
+  download: LocalModelDownloadState;
+}
+
+function showProgress(given: Parameters<typeof normalizeModelProgress>[0]): Shown {
+  const progress = normalizeModelProgress(given);
+  const text = formatModelProgressLabel(progress);
+  const download = {
+    busy: true,
+    buttonLabel: "Downloading...",
+    progressVisible: true,
+    progressPct: progress.pct,
+    progressLabel: text,
+  };
+  return { text, state: "downloading", download };
+}
+
+export function describeModelStatus(
+  answer: ModelStatusAnswer,
+  texts: LocalModel["texts"] = FILE_TEXTS,
+): Shown {
+  const idle = (text: string, state: ModelState, buttonLabel: string): Shown => ({
+    text,
+    state,
+    download: { ...IDLE, buttonLabel },
+  });
+  const missing = idle(texts.missing, "missing", texts.missingButton);
+  if (answer.error !== undefined) return missing;
+  if (answer.downloaded) return idle(texts.ready, "ready", texts.readyButton);
+  if (answer.updateAvailable) return idle("Update available", "update", "Update");
+  if (answer.repairRequired) return idle("Needs repair", "repair", "Repair");
+  if (answer.state === "paused") {
+    const percent = Math.min(99, Math.max(0, Math.floor(answer.progressPct) || 0));
+    const paused = idle(`Download paused (${percent}%)`, "missing", "Resume download");
+    if (percent === 0) return paused;
+    const sizes = `${formatModelBytes(answer.downloadedBytes)} of ${formatModelBytes(answer.totalBytes)}`;
+    const progress = { progressVisible: true, progressPct: percent };
+    const progressLabel = `${sizes} (${percent}%)`;
+    return { ...paused, download: { ...paused.download, ...progress, progressLabel } };
+  }
+  return answer.state === "not-installed" || answer.state === "ready"
+    ? missing
+    : showProgress(answer);
+}
+
+/** The status of one dictation model must not stand beside the name of another. */
+const isShown = (kind: LocalModelKind, modelId: string) => modelId === MODELS[kind].getModelId();
+
+function show(
+  kind: LocalModelKind,
+  modelId: string,
+  { download, ...status }: Shown,
+  directory = "",
+) {
+  const [statusField, downloadField] = MODELS[kind].fields;
+  useSettingsUiStore.setState({
+    [statusField]: { ...status, modelId, ...(directory ? { directory } : {}) },
+    [downloadField]: download,
+  });
+}
+
+const newestRequests = new Map<string, number>();
+
+/** Answers the model's state, also when a newer question or another choice keeps it off the page. */
+export async function refreshLocalModel(
+  kind: LocalModelKind,
+  modelId = MODELS[kind].getModelId(),
+): Promise<ModelState> {
+  const request = (newestRequests.get(modelId) ?? 0) + 1;
+  newestRequests.set(modelId, request);
+  const { readStatus, texts } = MODELS[kind];
+  let shown: Shown;
+  let directory: string | undefined;
+  try {
+    const answer = await readStatus(modelId);
+    shown = describeModelStatus(answer, texts);
+    directory = answer.error === undefined ? answer.directory : undefined;
+  } catch {
+    const download = { ...IDLE, buttonLabel: "Try again" };
+    shown = { text: "Status unknown", state: "missing", download };
+  }
+  if (newestRequests.get(modelId) === request && isShown(kind, modelId)) {
+    show(kind, modelId, shown, directory);
+  }
+  return shown.state;
+}
+
+/** Runs until the model is there or the download has failed; a second call meanwhile does nothing. */
+export async function downloadLocalModel(
+  kind: LocalModelKind,
+  modelId = MODELS[kind].getModelId(),
+): Promise<void> {
+  const { fields, download, operation } = MODELS[kind];
+  const [statusField, downloadField] = fields;
+  if (useSettingsUiStore.getState()[downloadField].busy) return;
+  if (isShown(kind, modelId)) {
+    const start = { state: "downloading", downloadedBytes: 0, totalBytes: 0, pct: 0 } as const;
+    show(kind, modelId, showProgress(start));
+  }
+  let failure: unknown;
+  try {
+    const answer = await download(modelId);
+    if (!answer.success) failure = new Error(answer.error || "Download failed.");
+  } catch (error) {
+    failure = error;
+  }
+  const state = await refreshLocalModel(kind, modelId);
+  if (!failure || state === "ready") return;
+  if (state === "missing" && isShown(kind, modelId)) {
+    const status = useSettingsUiStore.getState()[statusField];
+    useSettingsUiStore.setState({ [statusField]: { ...status, text: "Download failed" } });
+  }
+  const { showUserFacingErrorToast } = await import("../user-facing-error-toast.ts");
+  showUserFacingErrorToast(failure, operation);
+}
+
+function receiveProgress(kind: LocalModelKind, progress: ModelInstallProgress): void {
+  if (!isShown(kind, progress.modelId)) return;
+  if (progress.state === "ready" || progress.state === "failed") {
+    refreshLocalModel(kind, progress.modelId);
+  } else if (useSettingsUiStore.getState()[MODELS[kind].fields[0]].state !== "ready") {
+    show(kind, progress.modelId, showProgress(progress));
+  }
+}
+
+/** Also for a download that was begun before this page was loaded, and whose end was missed. */
+function pollWhileBusy(): void {
+  const timers = new Map<LocalModelKind, ReturnType<typeof setInterval>>();
+  const kinds = Object.keys(MODELS) as LocalModelKind[];
+  useSettingsUiStore.subscribe((store) => {
+    for (const kind of kinds) {
+      const { busy } = store[MODELS[kind].fields[1]];
+      const timer = timers.get(kind);
+      if (busy && !timer)
+        timers.set(
+          kind,
+          setInterval(() => refreshLocalModel(kind), POLL_MS),
+        );
+      if (!busy && timer) {
+        clearInterval(timer);
+        timers.delete(kind);
+      }
+    }
+  });
+}
+
+/** For the window's whole life. */
+export function followModelDownloads(): void {
+  bridge().onLocalTranscriptionModelDownloadProgress((progress) =>
+    receiveProgress("dictation", progress),
+  );
+  bridge().onLocalCleanupDownloadProgress((progress) => receiveProgress("cleanup", progress));
+  bridge().onMeetingModelDownloadProgress((progress) => receiveProgress("meeting", progress));
+  pollWhileBusy();
+}
+
+/** Whoever turns to Local is offered a model that is on this computer already. */
+export async function ensureLocalModelSelection(): Promise<void> {
+  const { getModelId, readStatus } = MODELS.dictation;
+  const preferredModel = getModelId();
+  const localModel = await pickAvailableDictationModel({
+    preferredModel,
+    modelIds: Object.values(LOCAL_DICTATION_MODEL_IDS),
+    getStatus: readStatus,
+  }).catch(() => preferredModel);
+  // The user may have chosen something else meanwhile.
+  if (useSettingsUiStore.getState().transcriptionSettings.mode !== "local") return;
+  if (getModelId() === preferredModel) {
+    settingsDraftController.updateDraft("transcription", { localModel });
+  }
+  await refreshLocalModel("dictation");
+}

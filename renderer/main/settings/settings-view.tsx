@@ -16,9 +16,16 @@ import { Sheet, SheetContent, SheetDescription, SheetHeader, SheetTitle } from "
 import { FeatureLockOverlay } from "../layout/feature-lock-overlay.tsx";
 import { TabPanel } from "../layout/tab-panel.tsx";
 import { mainViewStore } from "../state/main-view-store.ts";
+import { AccountSettingsPage } from "./pages/account-settings-page.tsx";
+import { AppSettingsPage } from "./pages/app-settings-page.tsx";
 import { CopilotModeSettingsPage } from "./pages/copilot-mode-settings-page.tsx";
+import { DictationModeSettingsPage } from "./pages/dictation-mode-settings-page.tsx";
+import { HotkeysSettingsPage } from "./pages/hotkeys-settings-page.tsx";
+import { MeetingsSettingsPage } from "./pages/meetings-settings-page.tsx";
 import { OutputSettingsPage } from "./pages/output-settings-page.tsx";
+import { PrivacySettingsPage } from "./pages/privacy-settings-page.tsx";
 import { ProfileSettingsPage } from "./pages/profile-settings-page.tsx";
+import { StatsSettingsPage } from "./pages/stats-settings-page.tsx";
 import { TextCleanupSettingsPage } from "./pages/text-cleanup-settings-page.tsx";
 import { SettingsNav } from "./settings-nav.tsx";
 import { getSettingsNavItem } from "./settings-nav-groups.ts";
@@ -34,7 +41,12 @@ export interface SettingsViewProps {
 }
 
 /** The Settings tab: all pages side by side, one of them shown. */
-export default function SettingsView({ onFeatureLockSignIn }: SettingsViewProps) {
+export default function SettingsView({
+  onFeatureLockSignIn,
+  onAccountSignIn,
+  onReplayTutorial,
+  onMeetingHistory,
+}: SettingsViewProps) {
   const isActive = mainViewStore((view) => view.activeTab === "settings");
   const isLocked = mainViewStore((view) => view.tabLocks.settings);
   const { page, section, isDirty, pendingPage, select, stay, leave } =
@@ -45,6 +57,7 @@ export default function SettingsView({ onFeatureLockSignIn }: SettingsViewProps)
   const choose = (target: SettingsSectionId) => {
     if (select(target)) setNavOpen(false);
   };
+  const shows = (id: SettingsSectionId) => isActive && page === id;
   const shared = { onOpenResetDialog: () => setResetScope("page") };
 
   return (
@@ -61,7 +74,7 @@ export default function SettingsView({ onFeatureLockSignIn }: SettingsViewProps)
           </aside>
           <div className="flex items-center gap-3 border-b px-4 py-2 md:hidden">
             <Button variant="outline" size="sm" onClick={() => setNavOpen(true)}>
-              <PanelLeft />
+              <PanelLeft className="size-4" />
               Sections
             </Button>
             <span className="font-medium text-sm">{label}</span>
@@ -69,10 +82,30 @@ export default function SettingsView({ onFeatureLockSignIn }: SettingsViewProps)
           <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
             <div className="flex-1 overflow-y-auto px-6 pt-8 pb-24">
               <div className="mx-auto max-w-[980px]">
-                <ProfileSettingsPage isActive={page === "user-context"} {...shared} />
-                <TextCleanupSettingsPage isActive={page === "text-cleanup"} {...shared} />
-                <OutputSettingsPage isActive={page === "output"} {...shared} />
-                <CopilotModeSettingsPage isActive={page === "copilot"} {...shared} />
+                <AccountSettingsPage
+                  isActive={shows("account")}
+                  onOpenResetDialog={() => setResetScope("all")}
+                  onAccountSignIn={onAccountSignIn}
+                />
+                <StatsSettingsPage isActive={shows("stats")} />
+                <ProfileSettingsPage isActive={shows("user-context")} {...shared} />
+                <TextCleanupSettingsPage isActive={shows("text-cleanup")} {...shared} />
+                <OutputSettingsPage isActive={shows("output")} {...shared} />
+                <DictationModeSettingsPage isActive={shows("transcription")} {...shared} />
+                <CopilotModeSettingsPage isActive={shows("copilot")} {...shared} />
+                <MeetingsSettingsPage isActive={shows("meeting")} {...shared} />
+                <HotkeysSettingsPage isActive={shows("hotkeys")} {...shared} />
+                <PrivacySettingsPage
+                  isActive={shows("privacy")}
+                  onNavigate={choose}
+                  onMeetingHistory={onMeetingHistory}
+                  {...shared}
+                />
+                <AppSettingsPage
+                  isActive={shows("app")}
+                  onReplayTutorial={onReplayTutorial}
+                  {...shared}
+                />
               </div>
             </div>
             {isDirty && section && <SettingsSaveBar page={page} section={section} />}

@@ -1,19 +1,16 @@
-import {
-  refreshMeetingLocalModelStatus,
-  refreshTranscriptionLocalModelStatus,
-} from "../settings/local-model-status.ts";
+import { followModelDownloads, refreshLocalModel } from "../settings/local-model-status.ts";
 import { getRuntimeAuthState, getRuntimeConfig, subscribeRuntimeField } from "./runtime-state.ts";
 
 function refresh({ isAccountNew }: { isAccountNew: boolean }): void {
   const config = getRuntimeConfig();
   if (!config) return;
-  const { routing, localTranscription, meeting } = config;
+  const { routing, localTranscription } = config;
   const { cloudAccess, meetingCloudAccess } = getRuntimeAuthState().entitlements;
   if (routing.transcription.mode === "local" || (isAccountNew && !cloudAccess)) {
-    refreshTranscriptionLocalModelStatus(localTranscription.model);
+    refreshLocalModel("dictation", localTranscription.model);
   }
   if (routing.meeting.mode === "local" || (isAccountNew && !meetingCloudAccess)) {
-    refreshMeetingLocalModelStatus(meeting.localModel);
+    refreshLocalModel("meeting");
   }
 }
 
@@ -22,6 +19,7 @@ function refresh({ isAccountNew }: { isAccountNew: boolean }): void {
  * them too, so each change of the account has them looked at.
  */
 export function followLocalModels(): void {
+  followModelDownloads();
   subscribeRuntimeField("authState", () => refresh({ isAccountNew: true }));
   subscribeRuntimeField("config", () => refresh({ isAccountNew: false }));
 }

@@ -1,0 +1,100 @@
+import type { AccountProfile, AccountUsageStats } from "../../../src/shared/cloud/account.ts";
+
+const grouped = (count: number) => count.toLocaleString();
+
+export function formatRenewalDate(text: string): string {
+  const time = Date.parse(text);
+  if (Number.isNaN(time)) return "";
+  return new Date(time).toLocaleDateString(undefined, {
+    year: "numeric",
+    month: "long",
+    day: "numeric",
+  });
+}
+
+export function usagePercent(used: number, limit: number | null): number {
+  if (!limit || limit < 0) return 0;
+  return Math.min(100, Math.max(0, Math.round((used / limit) * 100)));
+}
+
+export function formatUsageValue(used: number, limit: number | null, unit: string): string {
+  return limit === null
+    ? `${grouped(used)} / Unlimited`
+    : `${grouped(used)} / ${grouped(limit)} ${unit}`;
+}
+
+export function formatPlanLabel(tier: string): string {
+  const name = tier.trim().toLowerCase() || "free";
+  return `${name.charAt(0).toUpperCase()}${name.slice(1)} plan`;
+}
+
+export interface UsageMeter {
+  label: string;
+  value: string;
+  percent: number;
+}
+
+const toMinutes = (seconds: number) => Math.floor(seconds / 60);
+
+export function buildUsageMeters(usage: NonNullable<AccountProfile["usage"]>): UsageMeter[] {
+  const { cloudDictation, copilot, cloudMeetings } = usage;
+  const meetingLimit = cloudMeetings.limitSeconds;
+  return [
+    {
+      label: "Cloud Dictation",
+      value: formatUsageValue(cloudDictation.usedWords, cloudDictation.limitWords, "words"),
+      percent: usagePercent(cloudDictation.usedWords, cloudDictation.limitWords),
+    },
+    {
+      label: "Copilot",
+      value: formatUsageValue(copilot.usedUses, copilot.limitUses, "uses"),
+      percent: usagePercent(copilot.usedUses, copilot.limitUses),
+    },
+    {
+      label: "Cloud meeting transcription",
+      value: formatUsageValue(
+        toMinutes(cloudMeetings.usedSeconds),
+        meetingLimit === null ? null : toMinutes(meetingLimit),
+        "min",
+      ),
+      percent: usagePercent(cloudMeetings.usedSeconds, meetingLimit),
+    },
+  ];
+}
+
+const formatDays = (days: number) => `${grouped(days)} ${days === 1 ? "day" : "days"}`;
+
+export function formatMinutes(minutes: number): string {
+  return minutes >= 60 ? `${Math.floor(minutes / 60)}h ${minutes % 60}m` : `${minutes}m`;
+}
+
+export interface StatsCardModel {
+  label: string;
+  value: string;
+  note: string;
+}
+
+export function buildStatsCards(stats: AccountUsageStats): StatsCardModel[] {
+  return [
+    {
+      label: "Words produced",
+      value: grouped(stats.wordsProduced),
+      note: "Successful Dictation, Transcription, Copilot, and Meetings output.",
+    },
+    {
+      label: "Estimated time saved",
+      value: formatMinutes(stats.estimatedTimeSavedMinutes),
+      note: "Compared with standard typing speed.",
+    },
+    {
+      label: "Active days",
+      value: formatDays(stats.activeDays),
+      note: `${formatDays(stats.totalDaysSinceFirstUse)} since your first recorded activity.`,
+    },
+    {
+      label: "Current streak",
+      value: formatDays(stats.currentStreakDays),
+      note: `Longest streak: ${formatDays(stats.longestStreakDays)}. Average voice speed: ${grouped(stats.averageVoiceWordsPerMinute)} WPM.`,
+    },
+  ];
+}

@@ -1,0 +1,128 @@
+import { Check } from "lucide-react";
+import type { ReactNode } from "react";
+import type { LocalModelCatalogEntry } from "../../../src/shared/models/local-model-catalog.ts";
+import { Badge } from "../../ui/badge.tsx";
+import { Button } from "../../ui/button.tsx";
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from "../../ui/dropdown-menu.tsx";
+import { Progress } from "../../ui/progress.tsx";
+import { CardHeading, DescriptionText, HintText } from "../layout/texts.tsx";
+import type { LocalModelDownloadState, LocalModelUiStatus } from "./settings-ui-store.ts";
+
+const FAULTS = ["Download failed", "Status unknown"];
+
+export interface LocalModelCardProps {
+  id: string;
+  title: string;
+  actionButtonId: string;
+  model: Pick<LocalModelCatalogEntry, "label" | "sizeLabel" | "description">;
+  status: LocalModelUiStatus;
+  download: LocalModelDownloadState;
+  onDownload: () => void;
+  onCheck: () => void;
+  onRemove: () => void;
+  /** Stands in place of the line that names the model. */
+  control?: ReactNode;
+}
+
+function DownloadProgress({
+  label,
+  download,
+}: {
+  label: string;
+  download: LocalModelDownloadState;
+}) {
+  return (
+    <div className="grid gap-2">
+      <Progress value={download.progressPct} aria-label={`${label} download`} />
+      <HintText role="status" className="tabular-nums">
+        {download.progressLabel || `Downloading ${label}…`}
+      </HintText>
+    </div>
+  );
+}
+
+function ManageMenu({
+  label,
+  onCheck,
+  onRemove,
+}: Record<"onCheck" | "onRemove", () => void> & { label: string }) {
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <Button variant="ghost" size="sm" aria-label={`Manage ${label}`}>
+          Manage
+        </Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end">
+        <DropdownMenuItem onSelect={onCheck}>Check for problems</DropdownMenuItem>
+        <DropdownMenuSeparator />
+        <DropdownMenuItem onSelect={onRemove}>Remove from computer</DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}
+
+/** A model's files on this computer, and the one thing to do about them. */
+export function LocalModelCard(props: LocalModelCardProps) {
+  const { model, status, download, control } = props;
+  const { label, sizeLabel, description } = model;
+  const isFault = status.state === "repair" || FAULTS.includes(status.text);
+  const isOnDisk = ["ready", "update", "repair"].includes(status.state);
+  const text = status.text === "Not downloaded" || status.state === "ready" ? "" : status.text;
+  return (
+    <div
+      id={props.id}
+      className="grid gap-4 rounded-lg transition-shadow data-highlight:ring-2 data-highlight:ring-primary data-highlight:ring-offset-8 data-highlight:ring-offset-card"
+    >
+      <div className="grid gap-1">
+        <CardHeading>{props.title}</CardHeading>
+        <DescriptionText>{description}</DescriptionText>
+      </div>
+      {control ?? <p className="text-sm">{`${label} — ${sizeLabel}`}</p>}
+      {status.state === "downloading" ? (
+        <>
+          <DownloadProgress label={label} download={download} />
+          <HintText>Keep this window open until the download finishes.</HintText>
+        </>
+      ) : (
+        <div className="flex flex-wrap items-center gap-2">
+          {text && (
+            <span
+              className={isFault ? "text-destructive text-sm" : "text-muted-foreground text-sm"}
+            >
+              {text}
+            </span>
+          )}
+          {status.state === "ready" ? (
+            <Badge variant="secondary" role="status">
+              <Check aria-hidden className="size-3" />
+              Downloaded
+            </Badge>
+          ) : (
+            <Button
+              id={props.actionButtonId}
+              variant="outline"
+              size="sm"
+              disabled={download.busy}
+              onClick={props.onDownload}
+            >
+              {download.buttonLabel}
+            </Button>
+          )}
+          {isOnDisk && (
+            <ManageMenu label={label} onCheck={props.onCheck} onRemove={props.onRemove} />
+          )}
+        </div>
+      )}
+      {download.progressVisible && status.state !== "downloading" && (
+        <DownloadProgress label={label} download={download} />
+      )}
+    </div>
+  );
+}

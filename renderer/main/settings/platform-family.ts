@@ -1,0 +1,7 @@
+import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+
+export type PlatformFamily = "windows" | "mac" | "other";
+
+const FAMILIES: Record<string, PlatformFamily> = { win32: "windows", darwin: "mac" };
+
+export const platformFamily = (): PlatformFamily => FAMILIES[bridge().platform] ?? "other";
