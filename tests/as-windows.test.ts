@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import {
   type HelperRecord,
@@ -71,6 +72,16 @@ test("selected words are read, copied and kept when text is put behind them", as
   await waitFor("the text behind the selected one", async () => {
     return (await run.desktop.readText()).text === text + text;
   });
+});
+
+test("a hands-free dictation ends when the screen is locked", async () => {
+  await run.desktop.clearText();
+  await run.hold(100);
+  await run.hold(100);
+  await delay(3500);
+  expect((await run.desktop.readText()).text).toBe("");
+  await run.tovrin.shell.power("lock-screen");
+  expect((await run.waitForText()).text).toContain("meeting starts");
 });
 
 test("the volume is read and set", async () => {

@@ -142,14 +142,6 @@ const escapeTwice = () =>
     await run.tovrin.shell.shortcut("Escape");
   });
 
-async function lockScreen(): Promise<void> {
-  await tap(...HOTKEY);
-  await tap(...HOTKEY);
-  await untilRecording();
-  await delay(SPOKEN_MS);
-  await run.tovrin.shell.power("lock-screen");
-}
-
 const loseMicrophone = () =>
   speakHolding(async () => {
     await delay(SPOKEN_MS);
@@ -219,7 +211,6 @@ it.each([
     ["Recording canceled: No voice detected."],
     UNHEARD,
   ],
-  ["a locked screen", lockScreen, PROCESSED, "start latch end", [], AS_SPOKEN],
   [
     "a lost microphone",
     loseMicrophone,

@@ -30,7 +30,7 @@ it("opens all five pages, and finds each of them healthy", async () => {
     "void (globalThis.woken = new Promise((done) => api.onPowerEvent(done)))",
   );
   const before = tovrin.lines.length;
-  await tovrin.shell.power("unlock-screen");
+  await tovrin.shell.power("resume");
   expect(await tovrin.inPage("engine", "woken")).toMatchObject({ wakeRecoveryCompleted: true });
   expect(tovrin.lines.slice(before).filter((line) => /health failed|reload/.test(line))).toEqual(
     [],

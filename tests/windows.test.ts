@@ -288,6 +288,31 @@ describe("pages whose process is lost", () => {
     await dictate("Here again.");
     expect((await run.waitForText()).text).toBe("Here again.");
   });
+
+  it("come back: an engine that hangs, though nobody ever touches its page", async () => {
+    const isReady = expectLine('"stage":"hotkey-ready"');
+    await run.tovrin.inPage("engine", "void setTimeout(() => { while (true); })");
+    await isReady();
+    await dictate("Here once more.");
+    expect((await run.waitForText()).text).toBe("Here once more.");
+  });
+});
+
+describe("the walkthrough's window", () => {
+  it("fills the screen, cannot be made smaller, and gives the old place back", async () => {
+    const main = () => run.tovrin.window("main");
+    const { bounds } = await main();
+    const setMode = (isOn: boolean) =>
+      run.tovrin.inPage("main", `api.setMainWindowOnboardingMode(${isOn})`);
+    await setMode(true);
+    await waitFor("the large window", async () => {
+      const { maximized, resizable } = await main();
+      return maximized && !resizable;
+    });
+    await setMode(false);
+    await waitFor("the old window", async () => !(await main()).maximized);
+    expect(await main()).toMatchObject({ bounds, resizable: true });
+  });
 });
 
 describe("a computer that sleeps", () => {
@@ -300,12 +325,12 @@ describe("a computer that sleeps", () => {
     const start = lines.length;
     await shell.power("suspend");
     await shell.power("resume");
-    await shell.power("unlock-screen");
+    await shell.power("resume");
     const events = await waitFor("the power events", async () => {
       const seen = await inPage<string[]>("engine", "powerEvents");
       return seen.length >= 3 && seen;
     });
-    expect(events).toEqual(["suspend", "resume", "unlock-screen"]);
+    expect(events).toEqual(["suspend", "resume", "resume"]);
     const count = (text: string) => lines.slice(start).filter((l) => l.includes(text)).length;
     expect(count("Wake renderer recovery coalesced.")).toBe(1);
     expect(count('"event":"wake-reasserted"')).toBe(2);
@@ -321,6 +346,12 @@ describe("the overlay's place", () => {
       const isInside = x >= screen.x && x + width <= screen.x + screen.width;
       return isInside && y >= screen.y && y + height <= screen.y + screen.height;
     });
+
+  it("is above the live preview, which covers its upper half", async () => {
+    const order = await run.tovrin.shell.stackingOrder();
+    const preview = await run.tovrin.window("overlay-preview");
+    expect(order.indexOf((await overlay()).id)).toBeGreaterThan(order.indexOf(preview.id));
+  });
 
   it("follows the pointer from screen to screen, but not during a recording", async () => {
     const { shell } = run.tovrin;

@@ -1,5 +1,6 @@
 import { EventEmitter } from "node:events";
 import { app } from "./app.ts";
+import { platform } from "./platform.ts";
 import { screen } from "./screen.ts";
 import { shellEvent } from "./shell-event.ts";
 import { WebContents } from "./web-contents.ts";
@@ -9,6 +10,8 @@ const NATIVE_HANDLE_BYTES = 8;
 
 let lastId = 0;
 let focused: BrowserWindow | null = null;
+/** From the lowest to the highest. */
+const stack: BrowserWindow[] = [];
 
 function centred(size: { width: number; height: number }): Electron.Rectangle {
   const area = screen.getPrimaryDisplay().workArea;
@@ -130,6 +133,10 @@ export class BrowserWindow
     return focused;
   }
 
+  static getStackingOrder(): BrowserWindow[] {
+    return [...stack];
+  }
+
   static fromWebContents(page: unknown): BrowserWindow | null {
     return BrowserWindow.getAllWindows().find((window) => window.#page === page) ?? null;
   }
@@ -171,6 +178,7 @@ export class BrowserWindow
     this.#page.once("did-finish-load", () => this.emit("ready-to-show"));
     this.#page.on("unresponsive", () => this.emit("unresponsive"));
     this.#page.on("responsive", () => this.emit("responsive"));
+    stack.push(this);
     app.addWindow(this);
     app.emit("web-contents-created", shellEvent({}), this.#page);
     if (options.show !== false) this.show();
@@ -279,6 +287,7 @@ export class BrowserWindow
     if (this.#destroyed) return;
     this.blur();
     this.#destroyed = true;
+    stack.splice(stack.indexOf(this), 1);
     this.#page.destroy();
     this.emit("closed");
     app.removeWindow(this);
@@ -305,6 +314,13 @@ export class BrowserWindow
     this.#refuseDestroyed();
     this.#setVisible(true);
     if (this.#state.maximized) return;
+    // The window manager of X11 does it in its own time, and not to a window of fixed size.
+    if (platform === "linux") setTimeout(() => this.#state.resizable && this.#maximizeNow());
+    else this.#maximizeNow();
+  }
+
+  #maximizeNow(): void {
+    if (this.#destroyed || this.#state.maximized) return;
     this.#state.maximized = true;
     this.#place(screen.getDisplayMatching(this.#bounds).workArea);
     this.emit("maximize");
@@ -318,9 +334,21 @@ export class BrowserWindow
     this.emit("unmaximize");
   }
 
-  moveTop(): void {}
+  moveTop(): void {
+    this.#restack(() => stack.length);
+  }
 
-  moveAbove(): void {}
+  moveAbove(mediaSourceId: string): void {
+    this.#restack(() => stack.findIndex((other) => other.getMediaSourceId() === mediaSourceId) + 1);
+  }
+
+  /** X11 leaves a window that can't take the focus where it was created. */
+  #restack(findPlace: () => number): void {
+    this.#refuseDestroyed();
+    if (platform === "linux" && !this.#state.focusable) return;
+    stack.splice(stack.indexOf(this), 1);
+    stack.splice(findPlace(), 0, this);
+  }
 
   removeMenu(): void {}
 

@@ -36,10 +36,14 @@ function decryptString(encrypted: Buffer): string {
   return Buffer.concat([decipher.update(body), decipher.final()]).toString("utf8");
 }
 
+/** Many a Linux desktop has no keyring, and then nothing is protected. */
+const hasKeyring = process.env.SHELL_KEYRING !== "none";
+const isEncryptionAvailable = () => app.isReady() && hasKeyring;
+
 export const safeStorage = {
-  isEncryptionAvailable: () => app.isReady(),
-  isAsyncEncryptionAvailable: async () => app.isReady(),
-  getSelectedStorageBackend: () => "basic_text",
+  isEncryptionAvailable,
+  isAsyncEncryptionAvailable: async () => isEncryptionAvailable(),
+  getSelectedStorageBackend: () => (hasKeyring ? "gnome_libsecret" : "basic_text"),
   setUsePlainTextEncryption: () => {},
   encryptString,
   decryptString,

@@ -7,6 +7,7 @@ import { openedAddresses } from "./external-links.ts";
 import { registeredShortcuts, triggerShortcut } from "./global-shortcut.ts";
 import { Menu } from "./menu.ts";
 import { Notification } from "./notification.ts";
+import { platform } from "./platform.ts";
 import { type DisplayArea, screen } from "./screen.ts";
 import { Tray } from "./tray.ts";
 
@@ -44,6 +45,8 @@ async function centreOf(window: BrowserWindow, selector: string): Promise<Electr
 /** What a person at the machine could see and do, for tests in the parent process. */
 const hooks = {
   windows: () => BrowserWindow.getAllWindows().map((window) => window.describe()),
+  /** From the lowest to the highest. */
+  stackingOrder: () => BrowserWindow.getStackingOrder().map((window) => window.id),
   evaluate: (id: number, code: string) => windowOf(id).webContents.executeJavaScript(code, true),
   async click(id: number, selector: string, button?: "left" | "right") {
     const { x, y } = await centreOf(windowOf(id), selector);
@@ -91,7 +94,12 @@ const hooks = {
   minimizeWindow: (id: number) => windowOf(id).minimize(),
   restoreWindow: (id: number) => windowOf(id).restore(),
   reloadWindow: (id: number) => windowOf(id).reload(),
-  power: (event: string) => electron.powerMonitor.emit(event),
+  power(event: "suspend" | "resume" | "lock-screen" | "unlock-screen") {
+    if (platform === "linux" && event.endsWith("-screen")) {
+      throw new Error("Linux doesn't tell whether the screen is locked.");
+    }
+    electron.powerMonitor.emit(event);
+  },
   shortcut: triggerShortcut,
   shortcuts: registeredShortcuts,
   clickTray: () => [...Tray.all].map((tray) => tray.emit("click")),

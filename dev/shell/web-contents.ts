@@ -26,7 +26,8 @@ import { describeKey, modifierBits } from "./us-keyboard.ts";
 import { ShellFrame } from "./web-frame.ts";
 import { createWire } from "./wire.ts";
 
-const PROBE_INTERVAL_MS = 5000;
+/** The browser itself waits three times as long. */
+const INPUT_TIMEOUT_MS = 5000;
 const CRASH_TIMEOUT_MS = 500;
 /** The browser itself gives a hanging page a second for its last words, and half a one more. */
 const UNLOAD_TIMEOUT_MS = 2000;
@@ -146,8 +147,6 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
   #ownNavigation = "";
   #failedLoad = false;
   #committed = false;
-  #unresponsive = false;
-  #probe: NodeJS.Timeout | undefined;
   #view: PageView;
   #openHandler: ((details: Electron.HandlerDetails) => unknown) | undefined;
   #leaving: PromiseWithResolvers<boolean> | null = null;
@@ -227,9 +226,7 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
     });
     if (result.value !== "complete") await opened.promise;
     chromium.listen(sessionId, ({ method, params }) => this.#onBrowserEvent[method]?.(params));
-    this.#probe = setInterval(() => void this.#checkResponsive(), PROBE_INTERVAL_MS).unref();
     this.#closeTab = () => {
-      clearInterval(this.#probe);
       byTarget.delete(targetId);
       chromium.forget(sessionId);
       pageSocket.dismiss(this.#token);
@@ -440,17 +437,19 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
     this.emit("render-process-gone", shellEvent({}), { reason, exitCode });
   }
 
-  async #checkResponsive(): Promise<void> {
-    if (this.#crashed || this.#unresponsive) return;
+  /** A page that hangs is noticed only by input that it leaves unanswered. */
+  async #sendInput(method: string, params: object): Promise<void> {
+    let isHung = false;
     const late = setTimeout(() => {
-      this.#unresponsive = true;
+      isHung = true;
       this.emit("unresponsive");
-    }, PROBE_INTERVAL_MS).unref();
-    await this.#send("Runtime.evaluate", { expression: "0" }).catch(() => {});
-    clearTimeout(late);
-    if (!this.#unresponsive) return;
-    this.#unresponsive = false;
-    this.emit("responsive");
+    }, INPUT_TIMEOUT_MS).unref();
+    try {
+      await this.#send(`Input.${method}`, params);
+    } finally {
+      clearTimeout(late);
+    }
+    if (isHung) this.emit("responsive");
   }
 
   #onAnnouncement(params: Record<string, unknown>): void {
@@ -651,7 +650,7 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
   }
 
   insertText(text: string): Promise<void> {
-    return this.#send("Input.insertText", { text }).then(() => {});
+    return this.#sendInput("insertText", { text });
   }
 
   /** A real click: the page cannot tell it from a person's. */
@@ -663,7 +662,7 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
 
   /** One event of a pointer whose button is held down before it or after it. */
   async sendPointer(type: string, x: number, y: number, button = "left"): Promise<void> {
-    await this.#send("Input.dispatchMouseEvent", { type, x, y, button, clickCount: 1 });
+    await this.#sendInput("dispatchMouseEvent", { type, x, y, button, clickCount: 1 });
   }
 
   /** One key goes down or up; those that are down stay so for the next ones. */
@@ -673,7 +672,7 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
     const modifiers = modifierBits(this.#heldKeys);
     const key = describeKey(code, modifiers);
     const kind = type === "keyDown" && key.text === undefined ? "rawKeyDown" : type;
-    await this.#send("Input.dispatchKeyEvent", { type: kind, modifiers, ...key });
+    await this.#sendInput("dispatchKeyEvent", { type: kind, modifiers, ...key });
   }
 
   undo(): void {

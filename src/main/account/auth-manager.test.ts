@@ -66,6 +66,12 @@ describe("the account", () => {
     expect(existsSync(sessionFile)).toBe(false);
   });
 
+  test("asks nobody for the keyring's password before somebody has signed in", () => {
+    const ask = vi.spyOn(plainShell.safeStorage, "isEncryptionAvailable");
+    expect(startManager().loadPersistedSession().isAuthenticated).toBe(false);
+    expect(ask).not.toHaveBeenCalled();
+  });
+
   test("renews its token before it ends, once for all who ask", async () => {
     cloud.script.apiTokenLifetimeMs = 4_000;
     const manager = startManager();

@@ -24,8 +24,10 @@ export function createAuthSessionFile(file: string, storage: ProtectedStorage) {
     /** Null also for a file that cannot be read any more: the user signs in again. */
     read(): AuthSession | null {
       try {
+        // First the file: a locked keyring asks for its password, and that before any window stands.
+        const encrypted = readFileSync(file);
         if (!storage.isEncryptionAvailable()) return null;
-        return readSession(JSON.parse(storage.decryptString(readFileSync(file))));
+        return readSession(JSON.parse(storage.decryptString(encrypted)));
       } catch {
         return null;
       }

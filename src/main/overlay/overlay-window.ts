@@ -74,6 +74,8 @@ export function createOverlayWindow(): void {
   markHotkeyOverlayRendererNotReady();
   clearPendingGates();
 
+  // X11 never restacks windows that can't take the focus: what is to lie above comes later.
+  createOverlayPreviewWindow();
   const window = new BrowserWindow({
     ...FLOATING_CARD_OPTIONS,
     ...getCurrentOverlayTargetSize(),
@@ -91,7 +93,6 @@ export function createOverlayWindow(): void {
   window.on("restore", reassertOverlayIfActive);
   window.on("closed", forgetOverlayWindow);
 
-  createOverlayPreviewWindow();
   positionOverlayWindow();
   startOverlayPositionTracker();
   startOverlayInteractionRegionTracker();

@@ -15,6 +15,7 @@ import {
   sendToSurface,
   windowState,
 } from "../surfaces/window-state.ts";
+import { endEngineWhenItHangs } from "./hung-engine.ts";
 
 function resetEngine(reason: string): void {
   markHotkeyEngineNotReady();
@@ -70,6 +71,7 @@ export function createEngineWindow(): BrowserWindow {
   window.webContents.on("did-start-loading", () => resetEngine("loading"));
   relayPageConsole(window, "engine");
   recoverFromEngineFailures(window);
+  void endEngineWhenItHangs(window);
   window.on("closed", () => {
     if (windowState.windows.engine === window) windowState.windows.engine = null;
     resetEngine("closed");

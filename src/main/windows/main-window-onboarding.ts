@@ -73,6 +73,12 @@ function enterOnboardingMode(window: BrowserWindow): void {
   window.setResizable(true);
   window.setMaximizable(true);
   window.maximize();
+  // X11 does it in its own time, and keeps a window of fixed size as small as it is.
+  if (window.isMaximized()) fixSize(window);
+  else window.once("maximize", () => mode.enabled && fixSize(window));
+}
+
+function fixSize(window: BrowserWindow): void {
   window.setResizable(false);
   window.setMaximizable(false);
 }
