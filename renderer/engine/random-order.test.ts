@@ -118,7 +118,7 @@ async function startEngine(seed: number) {
     });
   }
   function save(entry: HistoryEntryPayload) {
-    const { errorMessage, finalText, mode, requestId, status } = entry;
+    const { errorMessage, finalText, mode, originalText, requestId, status } = entry;
     if (saved.some((known) => known.requestId === requestId)) {
       faults.push(`${requestId} ended twice`);
     }
@@ -128,7 +128,9 @@ async function startEngine(seed: number) {
     if (isWriting && finalText === writeAs(wrongTask, requestId ?? "")) {
       faults.push(`${requestId} was answered as another task than ${mode}`);
     }
-    const isLost = status === "error" && !finalText && errorMessage !== "Recording canceled.";
+    // A question without an answer is kept, but not written.
+    const kept = mode === "copilot" ? originalText : finalText;
+    const isLost = status === "error" && !kept && errorMessage !== "Recording canceled.";
     if (isLost && service.understood.has(requestId ?? "")) faults.push("understood words are lost");
     saved.push(entry);
     return { success: true, id: saved.length };

@@ -197,3 +197,31 @@ test("a failure that is passed on leaves its stages behind once", async () => {
     "server",
   ]);
 });
+
+test.each<[string, () => Partial<ProcessingPipelineRequest>]>([
+  [
+    "refused",
+    () => {
+      copilotLlm.mockRejectedValue(failure({ transcript: "heard" }));
+      return {};
+    },
+  ],
+  [
+    "answered with nothing",
+    () => {
+      copilotLlm.mockResolvedValue({ ...answer, content: "" } as never);
+      return {};
+    },
+  ],
+  [
+    "answered live with nothing",
+    () => {
+      const output = { kind: "text", delivery: "insert", content: " " };
+      return { liveAnswer: { transcript: { text: "heard" }, output } as never };
+    },
+  ],
+])("a question that was %s is kept, and not taken for its own answer", async (_name, given) => {
+  useRoute("cloud");
+  const request = run({ mode: "copilot", throwOnError: true, ...given() });
+  await expect(request).rejects.toMatchObject({ transcript: "heard" });
+});

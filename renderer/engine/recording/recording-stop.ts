@@ -3,6 +3,7 @@ import type { VoiceExecutionTask } from "../../../src/shared/engine/voice-types.
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
 import { setLiveTrace } from "../../../src/shared/history/live-trace.ts";
+import { trimmed } from "../../../src/shared/trimmed.ts";
 import { releaseMicrophoneAfterRecording } from "../audio/microphone.ts";
 import { awaitWithTimeout } from "../await-with-timeout.ts";
 import { maybeShowAccountLimitToast } from "../cloud/account-refresh.ts";
@@ -298,8 +299,11 @@ async function processAndDeliver(
   } catch (error) {
     failure = error;
   }
-  // The live words may be all that is left of it: sound is kept only for those who want that.
-  if (failure || stopped.hasTimedOut) stopped.result.rawText ||= speech.text;
+  // The words may be all that is left of it: sound is kept only for those who want that.
+  const { transcript } = Object(failure) as { transcript?: unknown };
+  if (failure || stopped.hasTimedOut) {
+    stopped.result.rawText ||= trimmed(transcript) || speech.text;
+  }
   if (wasCanceledWhileProcessing(stopped)) endCanceledProcessing(stopped);
   else if (failure) handleProcessingFailure(stopped, failure);
   else await deliverResult(stopped).catch((error) => handleProcessingFailure(stopped, error));
