@@ -1,0 +1,52 @@
+import { buildCopilotLaunchContext } from "../../../src/shared/copilot/launch-context.ts";
+import { reportDictationErrorToEngine } from "../../../src/shared/engine/dictation-runtime-service.ts";
+import { formatUserFacingErrorText } from "../../../src/shared/errors/user-facing-error.ts";
+import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+import { useCopilotRunTogglesStore } from "../state/copilot-run-toggles-store.ts";
+import { mainViewStore } from "../state/main-view-store.ts";
+
+const contextSelection = { includeScreenshot: false };
+
+/** The window that the user came from and what is selected there; the panel stands open meanwhile. */
+async function sendLaunchContext(sessionId: number): Promise<void> {
+  const context = await buildCopilotLaunchContext();
+  bridge().copilotChatUpdatePanelContext({
+    sessionId,
+    ...context,
+    initialScreenshots: [],
+    contextSelection,
+  });
+}
+
+async function openPanel(): Promise<string> {
+  if (mainViewStore.getState().tabLocks.copilot) return "Sign in to access Copilot.";
+  const { setLaunching } = useCopilotRunTogglesStore.getState();
+  setLaunching(true);
+  try {
+    const sessionId = await bridge().copilotChatOpenPanel({
+      origin: "tab",
+      transport: "request",
+      transcript: "",
+      transcriptRaw: "",
+      transcriptCleaned: "",
+      initialScreenshots: [],
+      windowInfo: null,
+      selectedText: null,
+      audio: null,
+      contextSelection,
+    });
+    if (sessionId) void sendLaunchContext(sessionId);
+    return "";
+  } catch (error) {
+    return formatUserFacingErrorText(error, "Copilot panel open");
+  } finally {
+    setLaunching(false);
+  }
+}
+
+/** Opens the copilot panel for a question. Answers why it couldn't, ready to read, or nothing. */
+export async function openCopilotChatPanelFromTab(): Promise<string> {
+  const failure = await openPanel();
+  if (failure) reportDictationErrorToEngine(failure);
+  return failure;
+}

@@ -1,0 +1,75 @@
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type PublicAuthState, signedOutAuthState } from "../src/shared/cloud/account.ts";
+import { DEFAULT_CONFIG } from "../src/shared/settings/config-defaults.ts";
+import { createMainPageStage } from "./scripted-main-page.ts";
+
+const NOTES = { hwnd: "7", title: "Minutes", processName: "Notes.exe", pid: 4 };
+
+const signedIn = (copilotAccess: boolean): PublicAuthState => {
+  const signedOut = signedOutAuthState();
+  const entitlements = { ...signedOut.entitlements, copilotAccess };
+  return { ...signedOut, isAuthenticated: true, entitlements };
+};
+
+let stage: Awaited<ReturnType<typeof createMainPageStage>>;
+beforeAll(async () => {
+  stage = await createMainPageStage();
+});
+afterAll(() => stage?.close());
+
+async function openTab(copilotAccess: boolean) {
+  const page = await stage.open({
+    answers: {
+      getAuthState: signedIn(copilotAccess),
+      getConfig: DEFAULT_CONFIG,
+      getRuntimePolicy: {},
+      getEngineState: {},
+      listHistory: { items: [], total: 0 },
+      invokeEngine: { ok: true, value: null },
+      getActiveWindowInfo: NOTES,
+      captureSelectedText: { status: "ok", available: true, text: "chosen" },
+    },
+  });
+  await page.getByRole("tab", { name: "Copilot" }).click();
+  const callsOf = (name: string) =>
+    page.evaluate(
+      (wanted) => script.calls.filter(([member]) => member === wanted).map(([, ...args]) => args),
+      name,
+    );
+  return { page, callsOf };
+}
+
+it("opens the panel at once, and sends after it what the user left", async () => {
+  const { page, callsOf } = await openTab(true);
+  await page.getByRole("button", { name: "Launch copilot" }).click();
+  expect(await page.getByRole("button", { name: "Launching..." }).isDisabled()).toBe(true);
+  await page.evaluate(() => script.waiting.copilotChatOpenPanel?.[0]?.(5));
+  await page.getByRole("button", { name: "Launch copilot" }).waitFor();
+  await expect
+    .poll(() => callsOf("copilotChatUpdatePanelContext"))
+    .toMatchObject([
+      [
+        {
+          sessionId: 5,
+          windowInfo: NOTES,
+          selectedText: { text: "chosen" },
+          initialScreenshots: [],
+        },
+      ],
+    ]);
+
+  // Refused by the controller: nothing opened, so there is nothing to add to.
+  await page.getByRole("button", { name: "Launch copilot" }).click();
+  await page.evaluate(() => script.waiting.copilotChatOpenPanel?.[1]?.(undefined));
+  await page.getByRole("button", { name: "Launch copilot" }).waitFor();
+  expect(await callsOf("copilotChatUpdatePanelContext")).toHaveLength(1);
+  await page.close();
+});
+
+it("is covered while the account has no copilot", async () => {
+  const { page, callsOf } = await openTab(false);
+  await page.getByText("Sign in to access Copilot").waitFor();
+  await page.locator("#view-copilot").getByRole("button", { name: "Sign in" }).click();
+  expect(await callsOf("authSignIn")).toHaveLength(1);
+  await page.close();
+});
