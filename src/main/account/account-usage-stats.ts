@@ -1,43 +1,47 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
 import type { AccountUsageStats } from "../../shared/cloud/account.ts";
-import type { ActivitySnapshot } from "../../shared/history/history-records.ts";
+import type { Activity } from "../history/history-store.ts";
 
 const TYPING_WORDS_PER_MINUTE = 40;
 const MINUTE_MS = 60_000;
 const DAY_MS = 24 * 60 * MINUTE_MS;
-const COUNTED_MODES: readonly string[] = [
-  "dictation",
-  "transcription",
-  "copilot",
-  "copilot-chat",
-  "assistant",
-];
 
-export function buildLocalAccountUsageStats({
-  snapshot,
+/** Counts a page in each turn: between two of them hotkeys are read and texts pasted. */
+export async function countAccountUsage({
+  activity,
   timeZone,
   now = Date.now(),
 }: {
-  snapshot: ActivitySnapshot;
+  activity: Iterable<Activity[]>;
   timeZone: string;
   now?: number | Date;
-}): AccountUsageStats {
+}): Promise<AccountUsageStats> {
   const dayOf = calendarDayReader(timeZone);
-  const requests = snapshot.requests.filter(({ mode }) => COUNTED_MODES.includes(mode));
-  const activities = [...requests, ...snapshot.meetings];
-  const days = activities.map(({ startedAt }) => dayOf(new Date(startedAt)));
-  const activeDays = [...new Set(days.filter(Number.isFinite))].sort((a, b) => a - b);
+  const days = new Set<number>();
+  let wordsProduced = 0;
+  let spokenWords = 0;
+  let spokenMinutes = 0;
+  for (const page of activity) {
+    for (const { mode, startedAt, audioDurationMs, finalText } of page) {
+      const words = countWords(finalText);
+      wordsProduced += words;
+      days.add(dayOf(new Date(startedAt)));
+      // A meeting's length says nothing about how fast its user speaks.
+      if (mode === "meeting" || !audioDurationMs) continue;
+      spokenWords += words;
+      spokenMinutes += audioDurationMs / MINUTE_MS;
+    }
+    await nextTurn();
+  }
+
+  const activeDays = [...days].filter(Number.isFinite).sort((a, b) => a - b);
   const today = dayOf(new Date(now));
   const streaks = findStreaks(activeDays);
   const lastStreak = streaks.at(-1);
   const isStreakAlive = lastStreak !== undefined && lastStreak.lastDay >= today - 1;
-
-  const spoken = requests.filter(({ audioDurationMs }) => (audioDurationMs ?? 0) > 0);
-  const spokenWords = sum(spoken.map(({ finalText }) => countWords(finalText)));
-  const spokenMinutes = sum(spoken.map((request) => request.audioDurationMs ?? 0)) / MINUTE_MS;
   const savedMinutes = spokenWords / TYPING_WORDS_PER_MINUTE - spokenMinutes;
-
   return {
-    wordsProduced: sum(activities.map(({ finalText }) => countWords(finalText))),
+    wordsProduced,
     estimatedTimeSavedMinutes: Math.max(0, Math.round(savedMinutes)),
     activeDays: activeDays.length,
     totalDaysSinceFirstUse: Math.max(0, today - (activeDays[0] ?? today + 1) + 1),
@@ -68,10 +72,6 @@ function findStreaks(days: number[]): { lastDay: number; length: number }[] {
   return streaks;
 }
 
-function countWords(text: string | null): number {
-  return text?.match(/\S+/g)?.length ?? 0;
-}
-
-function sum(values: number[]): number {
-  return values.reduce((total, value) => total + value, 0);
+function countWords(text: string): number {
+  return text.match(/\S+/g)?.length ?? 0;
 }

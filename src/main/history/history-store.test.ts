@@ -281,17 +281,10 @@ it("counts as activity what brought a text and no error", () => {
     startedAt: startedAt(3),
     durationMs: 60_000,
   });
-  const { requests, meetings } = store.getActivitySnapshot();
-  expect(requests.map(({ requestId }) => requestId)).toEqual(["early", "line break"]);
-  expect(meetings).toStrictEqual([
-    {
-      requestId: "local",
-      executionMode: "local",
-      startedAt: startedAt(3),
-      audioDurationMs: 60_000,
-      finalText: "a",
-      errorMessage: null,
-    },
+  const meeting = { mode: "meeting", startedAt: startedAt(3), audioDurationMs: 60_000 };
+  expect([...store.readActivity()]).toMatchObject([
+    [{ finalText: "\n" }, { finalText: "a", mode: "dictation" }],
+    [{ finalText: "a", ...meeting }],
   ]);
 });
 

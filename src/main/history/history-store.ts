@@ -1,7 +1,6 @@
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
 import type { HistoryEntryInput } from "../../shared/history/history-entry-payload.ts";
 import type {
-  ActivitySnapshot,
   HistoryEntryDetail,
   HistoryListItem,
   HistoryListParams,
@@ -98,6 +97,17 @@ type StoredDraft = Omit<
 > &
   Pick<MeetingDetail, "utterancesJson" | "speakerNamesJson" | "diagnosticsJson" | "errorMessage">;
 
+/** A spoken or written text, as far as the usage statistics count it. */
+export interface Activity {
+  id: number;
+  mode: HistoryListItem["mode"] | "meeting";
+  startedAt: string;
+  audioDurationMs: number | null;
+  finalText: string;
+}
+
+const ACTIVITY_PAGE_SIZE = 200;
+
 /** Every finished request, saved meeting and meeting draft of this computer, in one SQLite file. */
 export class HistoryStore {
   readonly #path: string;
@@ -166,18 +176,27 @@ export class HistoryStore {
     return this.#clear("request_runs");
   }
 
-  /** What the usage statistics count: requests with an outcome, and meetings transcribed here. */
-  getActivitySnapshot(): ActivitySnapshot {
-    return {
-      requests: this.#all(`SELECT request_id AS requestId, mode, status, started_at AS startedAt,
-        audio_duration_ms AS audioDurationMs, window_info_json AS windowInfoJson,
-        final_text AS finalText, error_message AS errorMessage FROM request_runs
-        WHERE status IN ('success', 'warning') AND ${HAS_OUTPUT} ORDER BY started_at ASC`),
-      meetings: this.#all(`SELECT request_id AS requestId, execution_mode AS executionMode,
-        started_at AS startedAt, duration_ms AS audioDurationMs, final_text AS finalText,
-        error_message AS errorMessage FROM meeting_runs
-        WHERE execution_mode = 'local' AND ${HAS_OUTPUT} ORDER BY started_at ASC`),
-    };
+  /**
+   * What the usage statistics count: requests with an outcome, and meetings transcribed here. In
+   * pages, so that hotkeys need not wait for the end of a long history.
+   */
+  *readActivity(): Generator<Activity[]> {
+    yield* this.#readActivityPages(`SELECT id, mode, started_at AS startedAt,
+      audio_duration_ms AS audioDurationMs, final_text AS finalText FROM request_runs NOT INDEXED
+      WHERE id > ? AND status IN ('success', 'warning') AND ${HAS_OUTPUT}`);
+    yield* this.#readActivityPages(`SELECT id, 'meeting' AS mode, started_at AS startedAt,
+      duration_ms AS audioDurationMs, final_text AS finalText FROM meeting_runs
+      WHERE id > ? AND execution_mode = 'local' AND ${HAS_OUTPUT}`);
+  }
+
+  /** Along the row ids: any index would have each page sort all the rows that follow. */
+  *#readActivityPages(selection: string): Generator<Activity[]> {
+    const sql = `${selection} ORDER BY id LIMIT ${ACTIVITY_PAGE_SIZE}`;
+    let page = this.#all<Activity>(sql, 0);
+    while (page.length > 0) {
+      yield page;
+      page = this.#all<Activity>(sql, page.at(-1)?.id ?? 0);
+    }
   }
 
   insertMeetingEntry(payload: Lenient<MeetingEntryPayload>): number {

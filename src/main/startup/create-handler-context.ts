@@ -1,5 +1,5 @@
 import type { PublicAuthState } from "../../shared/cloud/account.ts";
-import { buildLocalAccountUsageStats } from "../account/account-usage-stats.ts";
+import { countAccountUsage } from "../account/account-usage-stats.ts";
 import type { AuthManager } from "../account/auth-manager.ts";
 import type { ControllerState } from "../app/controller-state.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
@@ -77,8 +77,8 @@ export function createHandlerContext(
       if (!state.historyStore) {
         throw new Error(state.historyStoreError || "Activity history is unavailable.");
       }
-      return buildLocalAccountUsageStats({
-        snapshot: state.historyStore.getActivitySnapshot(),
+      return countAccountUsage({
+        activity: state.historyStore.readActivity(),
         timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
       });
     },

@@ -162,28 +162,6 @@ export interface MeetingDetail extends StoredMeeting {
   micAudioBytes: Uint8Array<ArrayBuffer> | null;
 }
 
-/** What the usage statistics count. */
-export interface ActivitySnapshot {
-  requests: {
-    requestId: string;
-    mode: HistoryMode;
-    status: HistoryStatus;
-    startedAt: string;
-    audioDurationMs: number | null;
-    windowInfoJson: string | null;
-    finalText: string | null;
-    errorMessage: string | null;
-  }[];
-  meetings: {
-    requestId: string;
-    executionMode: MeetingExecutionMode;
-    startedAt: string;
-    audioDurationMs: number | null;
-    finalText: string | null;
-    errorMessage: string | null;
-  }[];
-}
-
 export interface HistoryPruneResult {
   requests: number;
   meetings: number;

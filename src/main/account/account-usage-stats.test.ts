@@ -1,0 +1,32 @@
+import { expect, it } from "vitest";
+import type { Activity } from "../history/history-store.ts";
+import { countAccountUsage } from "./account-usage-stats.ts";
+
+const spoken = (id: number, startedAt: string, mode: Activity["mode"] = "dictation"): Activity => ({
+  id,
+  mode,
+  startedAt,
+  audioDurationMs: 30_000,
+  finalText: "one two three four five six ".repeat(10),
+});
+
+it("counts days where the user is, and speed without meetings, over all pages", async () => {
+  const activity = [
+    // Half past midnight in Berlin: three days in a row there, two in London.
+    [spoken(1, "2026-01-04T23:30:00Z"), spoken(2, "2026-01-06T12:00:00Z")],
+    [spoken(3, "2026-01-07T12:00:00Z"), spoken(4, "not a time")],
+    [spoken(1, "2026-01-07T13:00:00Z", "meeting")],
+  ];
+  const now = Date.parse("2026-01-08T12:00:00Z");
+  const count = (timeZone: string) => countAccountUsage({ activity, timeZone, now });
+  expect(await count("Europe/Berlin")).toEqual({
+    wordsProduced: 300,
+    estimatedTimeSavedMinutes: 4,
+    activeDays: 3,
+    totalDaysSinceFirstUse: 4,
+    currentStreakDays: 3,
+    longestStreakDays: 3,
+    averageVoiceWordsPerMinute: 120,
+  });
+  expect(await count("Europe/London")).toMatchObject({ currentStreakDays: 2, activeDays: 3 });
+});
