@@ -84,4 +84,6 @@ try {
   await run.stop();
 }
 console.log(`\nLoad of the machine: ${loadavg()[0]?.toFixed(1)}. Times hold for a quiet one.`);
-console.log("More: node script/bench-history.ts (history), node script/bench-audio.ts (resampler)");
+console.log(
+  "More: node script/bench-history.ts (history), bench-audio.ts (resampler), bench-echo.ts (meetings)",
+);
