@@ -79,6 +79,38 @@ it("is walked through by keyboard, and asks before unsaved settings are lost", a
   await page.close();
 });
 
+it("opens the settings page that a toast leads to, though it was pressed while the page loads", async () => {
+  const { getAuthState, ...answers } = ANSWERS;
+  const page = await stage.open({ answers });
+  await page.waitForFunction(() => script.waiting.getAuthState);
+  await page.evaluate((authState) => {
+    const destination = { kind: "settings", section: "hotkeys" };
+    script.send("onOverlayAction", { type: "toast_click", destination });
+    for (const answer of script.waiting.getAuthState ?? []) answer(authState);
+  }, getAuthState);
+  await page.getByRole("heading", { name: "Hotkeys" }).waitFor();
+  await page.close();
+});
+
+it("says what an update needs, and installs it only once it is there", async () => {
+  const update = { updateRequired: true, phase: "downloading", progressPercent: 42.5 };
+  const page = await stage.open({ answers: { ...ANSWERS, getAppUpdateState: update } });
+  const banner = page.getByRole("alert").filter({ hasText: "Update Tovrin to continue" });
+  await banner.getByText("Offline features remain available. Downloading 42.5%.").waitFor();
+  expect(await banner.getByRole("button", { name: "Updating…" }).isDisabled()).toBe(true);
+
+  const send = (state: object) =>
+    page.evaluate((payload) => script.send("onAppUpdateStateChanged", payload), state);
+  await send({ ...update, phase: "downloaded" });
+  await banner.getByRole("button", { name: "Restart and update" }).click();
+  const asked = await page.evaluate(() => script.calls.map(([member]) => member));
+  expect(asked).toContain("installAppUpdate");
+  expect(asked).not.toContain("checkForAppUpdate");
+  await send({ ...update, updateRequired: false });
+  await banner.waitFor({ state: "hidden" });
+  await page.close();
+});
+
 it("asks once before a request is deleted, and leaves the focus in the list", async () => {
   const page = await stage.open({
     answers: { ...ANSWERS, deleteHistoryEntry: { success: true, deleted: 1 } },

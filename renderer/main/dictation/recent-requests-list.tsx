@@ -8,17 +8,9 @@ import type {
   HistoryEntryDetail,
   HistoryListItem,
 } from "../../../src/shared/history/history-records.ts";
-import {
-  AlertDialog,
-  AlertDialogAction,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-} from "../../ui/alert-dialog.tsx";
+import { AlertDialogAction } from "../../ui/alert-dialog.tsx";
 import { Button } from "../../ui/button.tsx";
+import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
 import { InlineStatusAlert } from "../../ui/inline-status-alert.tsx";
 import { downloadHistoryAudio } from "../history/download-history-audio.ts";
 import { HistoryEmptyState } from "../history/history-empty-state.tsx";
@@ -98,33 +90,6 @@ function Placeholders() {
   );
 }
 
-interface DeleteDialogProps {
-  requestId: number | null;
-  onCancel: () => void;
-  onConfirm: () => void;
-}
-
-function DeleteDialog({ requestId, onCancel, onConfirm }: DeleteDialogProps) {
-  return (
-    <AlertDialog open={requestId !== null} onOpenChange={(isOpen) => !isOpen && onCancel()}>
-      <AlertDialogContent>
-        <AlertDialogHeader>
-          <AlertDialogTitle>Delete history entry?</AlertDialogTitle>
-          <AlertDialogDescription>
-            {`This will permanently remove request #${requestId} from local history.`}
-          </AlertDialogDescription>
-        </AlertDialogHeader>
-        <AlertDialogFooter>
-          <AlertDialogCancel>Cancel</AlertDialogCancel>
-          <AlertDialogAction variant="destructive" onClick={onConfirm}>
-            Delete entry
-          </AlertDialogAction>
-        </AlertDialogFooter>
-      </AlertDialogContent>
-    </AlertDialog>
-  );
-}
-
 export default function RecentRequestsList() {
   const { data, error, isPending } = useRequestHistoryPage(RECENT_REQUEST_COUNT, 0);
   const items = data?.items ?? [];
@@ -133,7 +98,8 @@ export default function RecentRequestsList() {
   const isHistoryLocked = mainViewStore((view) => view.tabLocks.history);
   const retryStatusById = useHistoryUiStore((store) => store.retryStatusById);
   const lastText = useDictationSnapshotStore((store) => store.dictationSnapshot.lastText);
-  const [pendingDelete, setPendingDelete] = useState<number | null>(null);
+  /** The id stays while the dialog that names it fades. */
+  const [deletion, setDeletion] = useState({ id: 0, isAsking: false });
   const section = useRef<HTMLElement>(null);
 
   useEffect(() => subscribeHistoryRequestsUpdated(invalidateRequestHistoryQueries), []);
@@ -142,8 +108,7 @@ export default function RecentRequestsList() {
   if (error) return <InlineStatusAlert isError message={errorMessage(error)} />;
 
   const confirmDelete = async () => {
-    if (pendingDelete === null) return;
-    await deleteRequest(pendingDelete);
+    await deleteRequest(deletion.id);
     // The card that had the focus is gone.
     section.current?.focus();
   };
@@ -174,7 +139,7 @@ export default function RecentRequestsList() {
               retryHistoryRequest(item.id, "Retry in progress...", () => loadEntry(item.id))
             }
             onDownloadAudio={() => downloadAudio(item.id)}
-            onDelete={() => setPendingDelete(item.id)}
+            onDelete={() => setDeletion({ id: item.id, isAsking: true })}
           />
         ))}
       </ul>
@@ -192,10 +157,16 @@ export default function RecentRequestsList() {
           {(data?.total ?? 0) > RECENT_REQUEST_COUNT ? "More in history" : "Open history"}
         </Button>
       )}
-      <DeleteDialog
-        requestId={pendingDelete}
-        onCancel={() => setPendingDelete(null)}
-        onConfirm={confirmDelete}
+      <ConfirmDialog
+        open={deletion.isAsking}
+        title="Delete history entry?"
+        description={`This will permanently remove request #${deletion.id} from local history.`}
+        action={
+          <AlertDialogAction variant="destructive" onClick={confirmDelete}>
+            Delete entry
+          </AlertDialogAction>
+        }
+        onClose={() => setDeletion({ ...deletion, isAsking: false })}
       />
     </section>
   );

@@ -1,50 +1,25 @@
-import {
-  AlertDialog,
-  AlertDialogAction,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-} from "../../ui/alert-dialog.tsx";
+import { AlertDialogAction } from "../../ui/alert-dialog.tsx";
+import { ConfirmDialog, type ConfirmDialogProps } from "../../ui/confirm-dialog.tsx";
 
-export interface DiscardSettingsDialogProps {
-  open: boolean;
-  /** Follows either answer. */
-  onClose: () => void;
+type DiscardSettingsDialogProps = Pick<ConfirmDialogProps, "open" | "onClose" | "onClosed"> & {
   onDiscard: () => void;
-  /** Puts the focus where it belongs after the answer. */
-  onClosed: () => void;
-}
+};
 
 export default function DiscardSettingsDialog({
-  open,
-  onClose,
   onDiscard,
-  onClosed,
+  ...dialog
 }: DiscardSettingsDialogProps) {
   return (
-    <AlertDialog open={open} onOpenChange={(isOpen) => !isOpen && onClose()}>
-      <AlertDialogContent
-        onCloseAutoFocus={(event) => {
-          event.preventDefault();
-          onClosed();
-        }}
-      >
-        <AlertDialogHeader>
-          <AlertDialogTitle>Discard unsaved changes?</AlertDialogTitle>
-          <AlertDialogDescription>
-            You have unsaved changes in this Settings page. Leaving Settings will discard them.
-          </AlertDialogDescription>
-        </AlertDialogHeader>
-        <AlertDialogFooter>
-          <AlertDialogCancel>Stay here</AlertDialogCancel>
-          <AlertDialogAction variant="destructive" onClick={onDiscard}>
-            Discard and leave
-          </AlertDialogAction>
-        </AlertDialogFooter>
-      </AlertDialogContent>
-    </AlertDialog>
+    <ConfirmDialog
+      {...dialog}
+      title="Discard unsaved changes?"
+      description="You have unsaved changes in this Settings page. Leaving Settings will discard them."
+      cancelLabel="Stay here"
+      action={
+        <AlertDialogAction variant="destructive" onClick={onDiscard}>
+          Discard and leave
+        </AlertDialogAction>
+      }
+    />
   );
 }

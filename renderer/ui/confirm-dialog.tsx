@@ -1,0 +1,54 @@
+import type { ReactNode } from "react";
+import {
+  AlertDialog,
+  AlertDialogCancel,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogFooter,
+  AlertDialogHeader,
+  AlertDialogTitle,
+} from "./alert-dialog.tsx";
+
+export interface ConfirmDialogProps {
+  open: boolean;
+  title: ReactNode;
+  description: ReactNode;
+  /** Goes ahead: an `AlertDialogAction`, which also closes the dialog, or a button that doesn't. */
+  action: ReactNode;
+  cancelLabel?: string;
+  /** Follows either answer. */
+  onClose: () => void;
+  /** Puts the focus elsewhere than back to where it was. */
+  onClosed?: () => void;
+}
+
+/** Asks once before something is lost. */
+export function ConfirmDialog({
+  open,
+  title,
+  description,
+  action,
+  cancelLabel = "Cancel",
+  onClose,
+  onClosed,
+}: ConfirmDialogProps) {
+  const moveFocus = (event: Event) => {
+    if (!onClosed) return;
+    event.preventDefault();
+    onClosed();
+  };
+  return (
+    <AlertDialog open={open} onOpenChange={(isOpen) => !isOpen && onClose()}>
+      <AlertDialogContent onCloseAutoFocus={moveFocus}>
+        <AlertDialogHeader>
+          <AlertDialogTitle>{title}</AlertDialogTitle>
+          <AlertDialogDescription>{description}</AlertDialogDescription>
+        </AlertDialogHeader>
+        <AlertDialogFooter>
+          <AlertDialogCancel>{cancelLabel}</AlertDialogCancel>
+          {action}
+        </AlertDialogFooter>
+      </AlertDialogContent>
+    </AlertDialog>
+  );
+}
