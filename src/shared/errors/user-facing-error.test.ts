@@ -22,6 +22,7 @@ describe("getUserFacingError", () => {
     ["SETTINGS_SAVE_FAILED", "Meetings", "Could not save speaker identification."],
     ["SETTINGS_SAVE_FAILED", "Meetings", "Could not save meeting audio sources."],
     ["ACCOUNT_LIMIT_REACHED", "Meetings", "Your plan does not include cloud meetings."],
+    ["MEETINGS_FAILED", "Meetings", "System audio access failed: Permission denied"],
     ["MICROPHONE_ACCESS_NEEDED", "", "Permission denied"],
     ["SETTINGS_SAVE_FAILED", "app settings save", "EACCES: permission denied, open 'config.json'"],
     ["RECORDING_FAILED", "", "MediaRecorder is not usable"],

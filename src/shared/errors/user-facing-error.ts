@@ -164,8 +164,12 @@ const DEFINITION_RULES: readonly (readonly [DefinitionKey, RegExp])[] = [
     /quota|limit reached|rate.?limit|tier_locked|feature_disabled|account limit|does not include/,
   ],
   ["auth", /unauth|forbidden|sign.?in|login|access token|expired token|\b(?:401|403)\b/],
-  // "EACCES: permission denied" is about a file. It must not send anybody to the microphone settings.
-  ["microphone", /^(?!.*eacces).*(?:microphone|notallowederror|permission denied|audio input)/s],
+  // "EACCES: permission denied" is about a file, and what the computer plays has a permission of its
+  // own. Neither must send anybody to the microphone settings.
+  [
+    "microphone",
+    /^(?!.*(?:eacces|system audio)).*(?:microphone|notallowederror|permission denied|audio input)/s,
+  ],
   ["timeout", /timeout|timed out|aborterror|deadline/],
   ["offline", /offline|network|fetch failed|dns|econn|socket|internet/],
   ["model", /model.*download|download.*model|checksum|disk space/],
