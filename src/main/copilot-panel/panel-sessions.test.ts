@@ -91,3 +91,19 @@ it("hands the conversation to a reloaded page, and leaves a hidden panel hidden"
   panel.apply(sessionId);
   expect(panel.window().visible).toBe(false);
 });
+
+it("leaves a panel in sight where the user has put it, and brings a hidden one to its corner", async () => {
+  const panel = await openPanel();
+  const open = () => panel.apply(panel.showPanelWithData({ deferPanelFocus: true }));
+  panel.showPanelWithData({});
+  panel.ready();
+  const corner = panel.window().getBounds();
+  expect(open()).toBe(true);
+  const chosen = { x: 5, y: 5, width: 900, height: 700 };
+  panel.window().setBounds(chosen);
+  expect(open()).toBe(true);
+  expect(panel.window().getBounds()).toEqual(chosen);
+  panel.hidePanelWindow();
+  open();
+  expect(panel.window().getBounds()).toEqual(corner);
+});

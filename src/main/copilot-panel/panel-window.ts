@@ -72,9 +72,9 @@ export function createPanelWindow(): BrowserWindow {
   return window;
 }
 
-/** In the corner of the primary display, at its own size again whatever the user made of it. */
+/** A panel comes up in the corner of the primary display; one in sight stays as the user has it. */
 export function positionPanelWindow(window: BrowserWindow | null): void {
-  if (!isLiveWindow(window) || window.isMaximized()) return;
+  if (!isLiveWindow(window) || window.isVisible() || window.isMaximized()) return;
   const { workArea: area } = screen.getPrimaryDisplay();
   const right = area.x + area.width - PANEL_RIGHT_MARGIN;
   const bottom = area.y + area.height - PANEL_BOTTOM_MARGIN;
