@@ -16,6 +16,8 @@ export interface ConfirmDialogProps {
   /** Goes ahead: an `AlertDialogAction`, which also closes the dialog, or a button that doesn't. */
   action: ReactNode;
   cancelLabel?: string;
+  /** Stands between the question and the answers. */
+  children?: ReactNode;
   /** Follows either answer. */
   onClose: () => void;
   /** Puts the focus elsewhere than back to where it was. */
@@ -29,6 +31,7 @@ export function ConfirmDialog({
   description,
   action,
   cancelLabel = "Cancel",
+  children,
   onClose,
   onClosed,
 }: ConfirmDialogProps) {
@@ -44,6 +47,7 @@ export function ConfirmDialog({
           <AlertDialogTitle>{title}</AlertDialogTitle>
           <AlertDialogDescription>{description}</AlertDialogDescription>
         </AlertDialogHeader>
+        {children}
         <AlertDialogFooter>
           <AlertDialogCancel>{cancelLabel}</AlertDialogCancel>
           {action}

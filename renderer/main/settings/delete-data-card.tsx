@@ -1,16 +1,8 @@
 import { useState } from "react";
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import type { SettingsSectionId } from "../../../src/shared/settings/app-config.ts";
-import {
-  AlertDialog,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-} from "../../ui/alert-dialog.tsx";
 import { Button } from "../../ui/button.tsx";
+import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
 import { SettingsCard } from "../layout/settings-card.tsx";
 import { SettingsRow } from "../layout/settings-row.tsx";
 import { StatusLine } from "../layout/status-line.tsx";
@@ -110,22 +102,20 @@ export function DeleteDataCard({ onNavigate, onMeetingHistory }: DeleteDataCardP
           <PrivacyLinkButton />
         </div>
       </div>
-      <AlertDialog open={isAsking} onOpenChange={(open) => !isClearing && setAsking(open)}>
-        <AlertDialogContent>
-          <AlertDialogHeader>
-            <AlertDialogTitle>{TEXTS[kind].title}</AlertDialogTitle>
-            <AlertDialogDescription>{TEXTS[kind].description}</AlertDialogDescription>
-          </AlertDialogHeader>
-          {isBusy && <DescriptionText>Wait until recording and processing finish.</DescriptionText>}
-          <StatusLine {...status} />
-          <AlertDialogFooter>
-            <AlertDialogCancel disabled={isClearing}>Cancel</AlertDialogCancel>
-            <Button variant="destructive" disabled={isBusy || isClearing} onClick={clear}>
-              {isClearing ? "Clearing…" : "Clear local data"}
-            </Button>
-          </AlertDialogFooter>
-        </AlertDialogContent>
-      </AlertDialog>
+      <ConfirmDialog
+        open={isAsking}
+        title={TEXTS[kind].title}
+        description={TEXTS[kind].description}
+        action={
+          <Button variant="destructive" disabled={isBusy || isClearing} onClick={clear}>
+            {isClearing ? "Clearing…" : "Clear local data"}
+          </Button>
+        }
+        onClose={() => !isClearing && setAsking(false)}
+      >
+        {isBusy && <DescriptionText>Wait until recording and processing finish.</DescriptionText>}
+        <StatusLine {...status} />
+      </ConfirmDialog>
     </SettingsCard>
   );
 }

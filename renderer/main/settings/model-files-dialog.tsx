@@ -1,14 +1,6 @@
 import { LoaderCircle } from "lucide-react";
-import {
-  AlertDialog,
-  AlertDialogAction,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-} from "../../ui/alert-dialog.tsx";
+import { AlertDialogAction } from "../../ui/alert-dialog.tsx";
+import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
 import type {
   ModelFilesDialog as DialogState,
   ModelTarget,
@@ -50,32 +42,31 @@ export function ModelFilesDialog({ files }: { files: ReturnType<typeof useModelF
   if (!dialog) return null;
   const { title, description } = describeDialog(dialog);
   const isChecking = dialog.about === "check" && dialog.phase === "checking";
+  const action =
+    dialog.about === "removal" ? (
+      <AlertDialogAction variant="destructive" onClick={() => remove(dialog.target)}>
+        Remove model
+      </AlertDialogAction>
+    ) : (
+      !isChecking && (
+        <AlertDialogAction onClick={() => downloadAgain(dialog.target)}>
+          Download again
+        </AlertDialogAction>
+      )
+    );
   return (
-    <AlertDialog open onOpenChange={(open) => !open && close()}>
-      <AlertDialogContent>
-        <AlertDialogHeader>
-          <AlertDialogTitle className="flex items-center gap-2">
-            {isChecking && <LoaderCircle aria-hidden className="size-4 animate-spin" />}
-            {title}
-          </AlertDialogTitle>
-          <AlertDialogDescription className={isChecking ? "sr-only" : ""}>
-            {description}
-          </AlertDialogDescription>
-        </AlertDialogHeader>
-        <AlertDialogFooter>
-          <AlertDialogCancel>{dialog.about === "removal" ? "Cancel" : "Close"}</AlertDialogCancel>
-          {dialog.about === "removal" && (
-            <AlertDialogAction variant="destructive" onClick={() => remove(dialog.target)}>
-              Remove model
-            </AlertDialogAction>
-          )}
-          {dialog.about === "check" && !isChecking && (
-            <AlertDialogAction onClick={() => downloadAgain(dialog.target)}>
-              Download again
-            </AlertDialogAction>
-          )}
-        </AlertDialogFooter>
-      </AlertDialogContent>
-    </AlertDialog>
+    <ConfirmDialog
+      open
+      title={
+        <span className="flex items-center gap-2">
+          {isChecking && <LoaderCircle aria-hidden className="size-4 animate-spin" />}
+          {title}
+        </span>
+      }
+      description={isChecking ? <span className="sr-only">{description}</span> : description}
+      cancelLabel={dialog.about === "removal" ? "Cancel" : "Close"}
+      action={action}
+      onClose={close}
+    />
   );
 }
