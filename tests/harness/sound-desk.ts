@@ -14,6 +14,8 @@ export interface SoundDesk {
   readonly env: Readonly<Record<string, string>>;
   /** Plays a WAV file to its end, in the room or through the computer's speakers. */
   play(where: "room" | "speakers", wavFile: string): Promise<void>;
+  /** How many recordings go on, in whatever program. */
+  listeners(): Promise<number>;
   stop(): Promise<void>;
 }
 
@@ -54,8 +56,15 @@ export async function startSoundDesk({ echo = false } = {}): Promise<SoundDesk> 
     await run("pactl", ["set-default-sink", "speakers"], asClient);
     return true;
   });
+  // The desk's own parts listen too.
+  const countListeners = async () => {
+    const { stdout } = await run("pactl", ["list", "short", "source-outputs"], asClient);
+    return stdout.split("\n").filter(Boolean).length;
+  };
+  const ownListeners = await countListeners();
   return {
     env,
+    listeners: async () => (await countListeners()) - ownListeners,
     play: async (where, wavFile) => {
       await run("paplay", [`--device=${where}`, wavFile], asClient);
     },

@@ -10,24 +10,12 @@ import type {
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
 import { createActivityRepository } from "./activity-repository.ts";
+import { answerFromStore } from "./answer-from-store.ts";
 import type { HistoryStore } from "./history-store.ts";
 import { resolveHistoryStore } from "./resolve-history-store.ts";
 
 export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
-  /** Pages get an answer in every case: without access, without a database, and when it fails. */
-  async function answer<Answer>(
-    work: (store: HistoryStore) => Answer | Promise<Answer>,
-    refuse: (error: string) => Answer,
-  ): Promise<Answer> {
-    if (!ctx.getAuthState().entitlements.historyAccess) {
-      return refuse("Sign in to access history.");
-    }
-    try {
-      return await work(resolveHistoryStore(ctx));
-    } catch (error) {
-      return refuse(errorMessage(error));
-    }
-  }
+  const answer = answerFromStore(ctx, "historyAccess", "Sign in to access history.");
 
   registry.handle("history-save-entry", (_sender, entry) =>
     answer<HistorySaveResult>(

@@ -11,6 +11,9 @@ import * as history from "../history/history-handlers.ts";
 import { createEngineHost } from "../ipc/engine-host.ts";
 import { createIpcRegistry, type IpcRegistry } from "../ipc/registry.ts";
 import * as system from "../ipc/system-handlers.ts";
+import * as cloudMeeting from "../meetings/cloud-meeting-handlers.ts";
+import * as meetingSettings from "../meetings/meeting-settings-handlers.ts";
+import * as savedMeetings from "../meetings/saved-meeting-handlers.ts";
 import * as activeWindow from "../native/active-window-handlers.ts";
 import {
   configureHotkeyEventBridge,
@@ -36,6 +39,9 @@ const HANDLER_MODULES = [
   cloudProxy,
   activeWindow,
   history,
+  cloudMeeting,
+  meetingSettings,
+  savedMeetings,
   overlay,
   system,
   voiceCapability,

@@ -1,0 +1,85 @@
+import type {
+  HistoryDeleteResult,
+  HistorySaveResult,
+  MeetingDraftDiscardResult,
+  MeetingDraftLatestResult,
+  MeetingDraftSaveResult,
+  MeetingFinalizeResult,
+  MeetingGetResult,
+  MeetingListResult,
+} from "../../shared/history/history-records.ts";
+import type { IpcHandlerContext } from "../app/handler-context.ts";
+import { answerFromStore } from "../history/answer-from-store.ts";
+import type { IpcRegistry } from "../ipc/registry.ts";
+
+export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
+  const answer = answerFromStore(ctx, "meetingAccess", "Sign in to use meeting features.");
+  const failure = (error: string) => ({ success: false, error }) as const;
+  const nothingDeleted = (error: string) => ({ success: false, deleted: 0, error }) as const;
+
+  registry.handle("meeting-save-entry", (_sender, entry) =>
+    answer<HistorySaveResult>(
+      (store) => ({ success: true, id: store.insertMeetingEntry(entry) }),
+      failure,
+    ),
+  );
+
+  registry.handle("meeting-draft-save", (_sender, draft) =>
+    answer<MeetingDraftSaveResult>(
+      (store) => ({ success: true, draft: store.upsertMeetingDraft(draft) }),
+      failure,
+    ),
+  );
+
+  registry.handle("meeting-draft-get-latest", () =>
+    answer<MeetingDraftLatestResult>(
+      (store) => ({ success: true, draft: store.getLatestMeetingDraft() }),
+      (error) => ({ success: false, draft: null, error }),
+    ),
+  );
+
+  registry.handle("meeting-draft-finalize", (_sender, payload) =>
+    answer<MeetingFinalizeResult>(
+      (store) => ({
+        success: true,
+        meeting: store.finalizeMeetingDraft(payload.requestId, payload),
+      }),
+      failure,
+    ),
+  );
+
+  registry.handle("meeting-draft-discard", (_sender, requestId) =>
+    answer<MeetingDraftDiscardResult>(
+      (store) => ({ success: true, discarded: store.discardMeetingDraft(requestId) }),
+      failure,
+    ),
+  );
+
+  registry.handle("meeting-list", (_sender, params) =>
+    answer<MeetingListResult>(
+      (store) => store.listMeetingEntries(params),
+      (error) => ({ items: [], total: 0, error }),
+    ),
+  );
+
+  registry.handle("meeting-get", (_sender, id) =>
+    answer<MeetingGetResult>(
+      (store) => ({ item: store.getMeetingEntryById(id) }),
+      (error) => ({ item: null, error }),
+    ),
+  );
+
+  registry.handle("meeting-delete", (_sender, id) =>
+    answer<HistoryDeleteResult>(
+      (store) => ({ success: true, deleted: store.deleteMeetingEntryById(id) }),
+      nothingDeleted,
+    ),
+  );
+
+  registry.handle("meeting-clear", () =>
+    answer<HistoryDeleteResult>(
+      async (store) => ({ success: true, deleted: await store.clearAllMeetingEntries() }),
+      nothingDeleted,
+    ),
+  );
+}
