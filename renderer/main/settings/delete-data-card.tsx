@@ -7,11 +7,8 @@ import { SettingsCard } from "../layout/settings-card.tsx";
 import { SettingsRow } from "../layout/settings-row.tsx";
 import { StatusLine } from "../layout/status-line.tsx";
 import { DescriptionText } from "../layout/texts.tsx";
-import {
-  clearLocalHistory,
-  type HistoryClearKind,
-  useIsActivityBusy,
-} from "./clear-local-history.ts";
+import { useIsActivityBusy } from "../state/activity-busy.ts";
+import { clearLocalHistory, type HistoryClearKind } from "./clear-local-history.ts";
 import { InlineLink } from "./inline-link.tsx";
 import { PrivacyLinkButton } from "./privacy-link-button.tsx";
 import { NO_STATUS } from "./settings-ui-store.ts";

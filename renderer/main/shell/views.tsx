@@ -1,10 +1,10 @@
-import { lazy, type ReactNode, Suspense, useState } from "react";
+import { lazy, useState } from "react";
 import { formatShortcutDisplayText } from "../../../src/shared/settings/hotkey-grammar.ts";
 import { handleAccountSignIn, handleFeatureLockSignIn } from "../account/account-actions.ts";
 import { DictationHomeView } from "../dictation/dictation-home-view.tsx";
 import { FeatureLockOverlay } from "../layout/feature-lock-overlay.tsx";
+import { Loaded } from "../layout/loaded.tsx";
 import { TabPanel } from "../layout/tab-panel.tsx";
-import { DescriptionText } from "../layout/texts.tsx";
 import { startFirstTimeOnboarding } from "../onboarding/onboarding-record.ts";
 import {
   handleSelectHistoryTab,
@@ -20,16 +20,6 @@ const GuideView = lazy(() => import("../guide/guide-view.tsx"));
 const HistoryView = lazy(() => import("../history/history-view.tsx"));
 const MeetingsView = lazy(() => import("../meetings/meetings-view.tsx"));
 const SettingsView = lazy(() => import("../settings/settings-view.tsx"));
-
-/** A view's code comes when it is first shown. */
-function Loaded({ placeholder, children }: { placeholder: string; children: ReactNode }) {
-  const text = (
-    <DescriptionText className="fade-in-0 m-auto animate-in fill-mode-both delay-150">
-      {placeholder}
-    </DescriptionText>
-  );
-  return <Suspense fallback={text}>{children}</Suspense>;
-}
 
 function Guide() {
   const shortcuts = useShortcuts();
