@@ -55,6 +55,7 @@ it("offers each channel of the contract in its own direction, and nothing else",
 
 it.each<[keyof PageBridge, unknown[], unknown[]]>([
   ["getConfig", ["surplus"], []],
+  ["getHistoryEntry", [3, "surplus"], [3]],
   ["listHistory", [], [undefined]],
   ["invokeEngine", ["toggleRecording"], [{ name: "toggleRecording", args: [] }]],
   ["trackAnalyticsEvent", ["tab_viewed"], ["tab_viewed"]],

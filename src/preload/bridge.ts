@@ -1,12 +1,10 @@
 import { contextBridge, type IpcRendererEvent, ipcRenderer } from "electron";
 import { errorMessage } from "../shared/errors/error-message.ts";
 import { EVENT_MEMBERS, REQUEST_MEMBERS, SEND_MEMBERS } from "../shared/ipc/bridge-members.ts";
-import type { MessageOf, RendererHealthSnapshot, RequestOf } from "../shared/ipc/contract.ts";
+import type { RendererHealthSnapshot } from "../shared/ipc/contract.ts";
 import type { PageBridge } from "../shared/ipc/page-bridge.ts";
 import type { RendererSurface } from "../shared/ipc/surface-pages.ts";
 
-type Requests = typeof REQUEST_MEMBERS;
-type Sends = typeof SEND_MEMBERS;
 type Shape = (...args: unknown[]) => unknown[];
 
 const text = (value: unknown): string => (typeof value === "string" ? value : "");
@@ -24,7 +22,6 @@ const SHAPES: { readonly [Member in string]?: Shape } = {
   getOverlayTranscriptionImproveEnabled: (options = {}) => [options],
   getDesktopSources: (types = ["window"], options = {}) => [types, options],
   pasteText: (value, options = {}) => [value, options],
-  updateHistoryEntry: (id, entry) => [id, entry],
   setMainWindowOnboardingMode: (enabled) => [Boolean(enabled)],
   setOverlayTranscriptionImproveEnabled: (enabled) => [Boolean(enabled)],
   setHotkeysCaptureMode: (active) => [active === true],
@@ -37,69 +34,9 @@ const SHAPES: { readonly [Member in string]?: Shape } = {
   overlayInputHealth: orEmptyRecord,
   overlayReportInteractionRegion: orEmptyRecord,
   overlayPreviewReportContentHeight: orEmptyRecord,
-  overlayAction: orEmptyRecord,
   invokeEngine: (name, args = []) => [{ name, args }],
   clearNativeHotkeyLatchState: (reason) => [text(reason)],
   setNativeHotkeyLatchState: (mode, reason) => [{ mode: latchMode(mode), reason: text(reason) }],
-};
-
-type BareRequest = {
-  [Member in keyof Requests]: RequestOf<Requests[Member]> extends [] ? Member : never;
-}[keyof Requests];
-type BareSend = {
-  [Member in keyof Sends]: MessageOf<Sends[Member]> extends [] ? Member : never;
-}[keyof Sends];
-
-/** Whatever a page passes to these, an event of a click for example, stays in the page. */
-const WITHOUT_PARAMETERS: Readonly<Record<BareRequest | BareSend, true>> = {
-  getConfig: true,
-  getRuntimePolicy: true,
-  authSignIn: true,
-  authRefresh: true,
-  accountGet: true,
-  accountStatsGet: true,
-  authRefreshPreflight: true,
-  authSignOut: true,
-  getAuthState: true,
-  getVoiceCapability: true,
-  resetAllSettings: true,
-  getCleanupRules: true,
-  getActiveWindowInfo: true,
-  readClipboardText: true,
-  getPlatformPermissions: true,
-  acquireSystemAudioDucking: true,
-  getSystemAudioPlaybackActivity: true,
-  releaseSystemAudioDucking: true,
-  resetSystemAudioDucking: true,
-  clearHistory: true,
-  overlayGetStyle: true,
-  getOverlayTranscriptionImproveCapability: true,
-  getEngineState: true,
-  copilotPanelTabsLoad: true,
-  stopCloudMeetingRealtime: true,
-  cancelCloudMeetingRealtime: true,
-  getLatestMeetingDraft: true,
-  clearMeetingEntries: true,
-  getMeetingDebugAudioEnabled: true,
-  getLocalCleanupModelStatus: true,
-  checkLocalCleanupModel: true,
-  downloadLocalCleanupModel: true,
-  removeLocalCleanupModel: true,
-  getLocalMeetingModelStatus: true,
-  downloadLocalMeetingModel: true,
-  getAppUpdateState: true,
-  checkForAppUpdate: true,
-  installAppUpdate: true,
-  openAppReleaseNotes: true,
-  notifyMainRendererMounted: true,
-  overlayDragStart: true,
-  overlayDragEnd: true,
-  overlayRendererReady: true,
-  engineReady: true,
-  panelSignalReady: true,
-  copilotChatClosePanel: true,
-  copilotChatMinimize: true,
-  copilotChatMaximizeToggle: true,
 };
 
 const emptyRecord = () => ({});
@@ -126,31 +63,30 @@ const EMPTY_PAYLOADS: { readonly [Member in string]?: () => unknown } = {
   onToggleCopilot: nothing,
 };
 
-function argumentsOf(member: string, given: unknown[]): unknown[] {
-  const shape = SHAPES[member];
-  if (shape) return shape(...given);
+function argumentsOf(member: string, count: number, given: unknown[]): unknown[] {
   // A parameter that the page leaves out still travels, so that the controller refuses the call.
-  return Object.hasOwn(WITHOUT_PARAMETERS, member) ? [] : [given[0]];
+  // Surplus ones, the event of a click for example, stay in the page.
+  return SHAPES[member]?.(...given) ?? Array.from({ length: count }, (_, index) => given[index]);
 }
 
-function membersFrom(
-  table: Readonly<Record<string, string>>,
-  make: (member: string, channel: string) => unknown,
+function membersFrom<Row>(
+  table: Readonly<Record<string, Row>>,
+  make: (member: string, row: Row) => unknown,
 ): Record<string, unknown> {
   return Object.fromEntries(
-    Object.entries(table).map(([member, channel]) => [member, make(member, channel)]),
+    Object.entries(table).map(([member, row]) => [member, make(member, row)]),
   );
 }
 
 const requests = membersFrom(
   REQUEST_MEMBERS,
-  (member, channel) =>
+  (member, [channel, count]) =>
     (...given: unknown[]) =>
-      ipcRenderer.invoke(channel, ...argumentsOf(member, given)),
+      ipcRenderer.invoke(channel, ...argumentsOf(member, count, given)),
 );
 
-const sends = membersFrom(SEND_MEMBERS, (member, channel) => (...given: unknown[]) => {
-  ipcRenderer.send(channel, ...argumentsOf(member, given));
+const sends = membersFrom(SEND_MEMBERS, (member, [channel, count]) => (...given: unknown[]) => {
+  ipcRenderer.send(channel, ...argumentsOf(member, count, given));
 });
 
 const events = membersFrom(
@@ -200,10 +136,7 @@ const api = {
   },
   overlayAction: async (action?: unknown) => {
     try {
-      return await ipcRenderer.invoke(
-        REQUEST_MEMBERS.overlayAction,
-        ...argumentsOf("overlayAction", [action]),
-      );
+      return await ipcRenderer.invoke(REQUEST_MEMBERS.overlayAction[0], action ?? {});
     } catch (error) {
       return { success: false, error: errorMessage(error) };
     }

@@ -8,9 +8,9 @@ type Events = typeof EVENT_MEMBERS;
 
 type PlainMembers = {
   [Member in keyof Requests]: (
-    ...args: RequestOf<Requests[Member]>
-  ) => Promise<ReplyOf<Requests[Member]>>;
-} & { [Member in keyof Sends]: (...args: MessageOf<Sends[Member]>) => void } & {
+    ...args: RequestOf<Requests[Member][0]>
+  ) => Promise<ReplyOf<Requests[Member][0]>>;
+} & { [Member in keyof Sends]: (...args: MessageOf<Sends[Member][0]>) => void } & {
   [Member in keyof Events]: (listener: (payload: PayloadOf<Events[Member]>) => void) => () => void;
 };
 
