@@ -1,20 +1,14 @@
 import "./startup/guarded-output.ts";
 import { app, Menu } from "electron";
-import { createControllerState } from "./app/controller-state.ts";
 import { restoreSystemAudioBeforeQuit } from "./native/system-audio-ducking.ts";
 import { moveDevelopmentFolders } from "./startup/development-folders.ts";
 import { shutDownController } from "./startup/quit-sequence.ts";
 import { runReadySequence } from "./startup/ready-sequence.ts";
 import { logStartup } from "./startup/startup-log.ts";
+import { getMainWindow } from "./surfaces/window-state.ts";
 import { initMainSentry } from "./telemetry/crash-reports.ts";
-import {
-  createMainWindow,
-  getMainWindow,
-  markAppQuitting,
-  showMainWindow,
-} from "./windows/window-manager.ts";
+import { markAppQuitting, showMainWindow } from "./windows/main-window.ts";
 
-const state = createControllerState();
 let isVolumeRestored = false;
 
 logStartup("main-module-loaded");
@@ -31,13 +25,7 @@ if (app.requestSingleInstanceLock()) {
     if (getMainWindow()) showMainWindow();
   });
   app.on("window-all-closed", () => {
-    if (!state.isBootstrappingMainWindow && process.platform !== "darwin") app.quit();
-  });
-  app.on("activate", () => {
-    const window = getMainWindow();
-    if ((!window || window.isDestroyed()) && state.configState) {
-      createMainWindow(state.configState.config);
-    }
+    if (process.platform !== "darwin") app.quit();
   });
   app.on("before-quit", markAppQuitting);
   app.on("will-quit", (event) => {
@@ -51,9 +39,9 @@ if (app.requestSingleInstanceLock()) {
       });
       return;
     }
-    shutDownController(state);
+    shutDownController();
   });
-  app.whenReady().then(() => runReadySequence(state));
+  app.whenReady().then(runReadySequence);
 } else {
   app.quit();
 }

@@ -1,16 +1,15 @@
 import type { BrowserWindow } from "electron";
 import type { AccountUsageStats, PublicAuthState } from "../../shared/cloud/account.ts";
 import type { ExecutionSession, ExecutionSessionRequest } from "../../shared/cloud/protocol.ts";
-import type { EngineStatePatch } from "../../shared/engine/engine-state.ts";
-import type { HotkeyTriggerPayload } from "../../shared/native/hotkey-trigger.ts";
 import type { TextDeliveryOutcome } from "../../shared/native/text-delivery.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
 import type { VoiceCapabilitySnapshot } from "../../shared/voice-capability/voice-start.ts";
 import type { AppUpdater } from "../cloud/app-updater.ts";
 import type { HistoryStore } from "../history/history-store.ts";
-import type { IpcRegistry } from "../ipc/registry.ts";
-import type { ModelWarmupRequest } from "./controller-state.ts";
+import type { StartupHotkeyReport } from "../native/hotkey-event-bridge.ts";
+
+export type ModelWarmupRequest = { config: AppConfig; reason: string };
 
 export type CloudAuthFreshnessOptions = { maxWaitMs?: number; minRemainingMs?: number };
 
@@ -21,16 +20,9 @@ export type CloudAuthFreshness = {
   refreshInFlight: boolean;
 };
 
-export type StartupHotkeyReport = {
-  status: string;
-  eventName?: string;
-  payload?: HotkeyTriggerPayload;
-};
-
 /**
- * What every handler module gets. Handler registration works on a shallow copy, so the members
- * that modules add for one another (the optional ones) exist only there, and only once all of
- * them are registered: read them while serving a request.
+ * What every handler module gets. The optional members are those that modules add for one another:
+ * read them while serving a request, when all modules are registered.
  */
 export type IpcHandlerContext = {
   getMainWindow: () => BrowserWindow | null;
@@ -42,8 +34,7 @@ export type IpcHandlerContext = {
   getHistoryStoreError: () => string | null;
   getAuthState: () => PublicAuthState;
   getCloudAuthHeaders: () => Record<string, string>;
-  appUpdater: AppUpdater | null;
-  isVoiceEngineBusy: () => boolean;
+  appUpdater: AppUpdater;
   signIn: () => Promise<PublicAuthState>;
   refreshAuth: () => Promise<PublicAuthState>;
   preflightAuthRefresh: () => PublicAuthState;
@@ -53,13 +44,11 @@ export type IpcHandlerContext = {
   signOut: () => Promise<PublicAuthState>;
   trackRendererEvent: (name: string, properties: Record<string, unknown>) => void;
   onTextDelivered: (outcome: TextDeliveryOutcome) => void;
-  onEngineStatePatch: ((patch: EngineStatePatch) => void) | null;
   onStartupHotkey: (report: StartupHotkeyReport) => void;
   onOverlayRendererReady: () => void;
   onOverlayFirstPaint: (details: { sequence?: number }) => void;
   onHotkeyReady: () => void;
   onHotkeyNotReady: () => void;
-  onEngineReady: () => void;
   onMainRendererMounted: () => void;
   onRendererStartupMilestone: (stage: string, details: { rendererElapsedMs?: number }) => void;
 
@@ -71,7 +60,6 @@ export type IpcHandlerContext = {
   ensureSharedPreferencesPulled?: () => Promise<void>;
   scheduleLocalModelWarmup?: (request: ModelWarmupRequest) => void;
 
-  ipcRegistry?: IpcRegistry;
   voiceCapabilityService?: {
     getSnapshot: () => VoiceCapabilitySnapshot;
     refresh: () => VoiceCapabilitySnapshot;

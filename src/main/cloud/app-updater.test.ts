@@ -32,8 +32,6 @@ afterEach(async () => {
 const createUpdater = (publisher = "Tovrin Ltd") =>
   createAppUpdater({
     app: { ...plainShell.app, isPackaged: true },
-    getMainWindow: () => null,
-    getIpcRegistry: () => null,
     isBusy: () => isBusy,
     navigateToSettings,
     getCloudBaseUrl: () => cloud.baseUrl,

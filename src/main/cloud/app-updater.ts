@@ -1,6 +1,6 @@
 import { writeFileSync } from "node:fs";
 import path from "node:path";
-import { type App, type BrowserWindow, Notification, shell } from "electron";
+import { type App, Notification, shell } from "electron";
 import type { NsisUpdater } from "electron-updater";
 import { type AppUpdateState, unsupportedAppUpdateState } from "../../shared/cloud/app-update.ts";
 import {
@@ -14,7 +14,7 @@ import type { OperationResult } from "../../shared/ipc/operation-result.ts";
 import { parseJsonSafe } from "../../shared/parse-json-safe.ts";
 import type { SettingsSectionId } from "../../shared/settings/app-config.ts";
 import { PRODUCT_WEB_ORIGIN } from "../app/runtime-policy.ts";
-import type { IpcRegistry } from "../ipc/registry.ts";
+import { sendToSurface } from "../surfaces/window-state.ts";
 import { electronNetFetch } from "./cloud-fetch.ts";
 
 const FIRST_CHECK_DELAY_MS = 60_000;
@@ -43,8 +43,6 @@ export type AppUpdater = ReturnType<typeof createAppUpdater>;
 
 export function createAppUpdater({
   app,
-  getMainWindow,
-  getIpcRegistry,
   isBusy,
   navigateToSettings,
   getCloudBaseUrl,
@@ -55,8 +53,6 @@ export function createAppUpdater({
   loadClient = loadNsisUpdater,
 }: {
   app: Pick<App, "getVersion" | "getPath" | "isPackaged">;
-  getMainWindow: () => BrowserWindow | null;
-  getIpcRegistry: () => Pick<IpcRegistry, "send"> | null | undefined;
   isBusy: () => boolean;
   navigateToSettings: (section: SettingsSectionId, source: string) => unknown;
   getCloudBaseUrl: () => string;
@@ -90,7 +86,7 @@ export function createAppUpdater({
       canCheck: isSupported && !isWorking && next.phase !== "downloaded",
       canInstall: next.phase === "downloaded",
     };
-    getIpcRegistry()?.send(getMainWindow(), "app-update-state-changed", state);
+    sendToSurface("main", "app-update-state-changed", state);
   }
 
   function fail(kind: UpdateFailure): void {

@@ -5,9 +5,11 @@ vi.mock("electron", () => import("../surfaces/fake-shell.ts"));
 /** The real controller side; the test plays the panel's page. */
 async function openPanel() {
   const shell = (await import("electron")) as unknown as typeof import("../surfaces/fake-shell.ts");
-  const panel = await import("../windows/window-manager.ts");
+  const { setIpcRegistry } = await import("../surfaces/window-state.ts");
+  const panel = await import("./panel-sessions.ts");
+  const { getPanelWindow } = await import("./panel-window.ts");
   const sent: [channel: string, payload: Record<string, unknown>][] = [];
-  panel.setIpcRegistry({
+  setIpcRegistry({
     send: (_window: unknown, channel: string, payload: Record<string, unknown>) =>
       sent.push([channel, payload]) > 0,
     requestRendererHealth: async () => ({ ok: true }),
@@ -16,9 +18,9 @@ async function openPanel() {
     ...panel,
     sent,
     channels: () => sent.map(([channel]) => channel),
-    ready: () => panel.setPanelReady(panel.getPanelWindow()),
-    apply: (sessionId: number) => panel.markPanelSessionApplied(panel.getPanelWindow(), sessionId),
-    window: () => panel.getPanelWindow() as unknown as InstanceType<typeof shell.BrowserWindow>,
+    ready: () => panel.setPanelReady(getPanelWindow()),
+    apply: (sessionId: number) => panel.markPanelSessionApplied(getPanelWindow(), sessionId),
+    window: () => getPanelWindow() as unknown as InstanceType<typeof shell.BrowserWindow>,
   };
 }
 
@@ -80,6 +82,7 @@ it("hands the conversation to a reloaded page, and leaves a hidden panel hidden"
   expect(panel.window().visible).toBe(true);
   panel.sendToPanelSession("panel-llm-result", { content: "Because" });
   panel.hidePanelWindow();
+  panel.window().webContents.emit("did-start-loading");
   panel.ready();
   expect(panel.sent.at(-1)).toEqual([
     "panel-new-session",

@@ -2,7 +2,8 @@ import type { BrowserWindow } from "electron";
 import type { PanelContextUpdate, PanelInitPayload } from "../../shared/copilot/panel-messages.ts";
 import type { EventChannelName, PayloadOf } from "../../shared/ipc/contract.ts";
 import { fieldsOf } from "../../shared/settings/fields-of.ts";
-import { getRendererSupervisor, onRendererReloading } from "../surfaces/surface-recovery.ts";
+import { isPageReady, onPageLost, reportPageReady } from "../surfaces/page-presence.ts";
+import { getRendererSupervisor } from "../surfaces/surface-recovery.ts";
 import { isLiveWindow, sendToSurface, windowState } from "../surfaces/window-state.ts";
 import {
   mergePanelSessionSnapshot,
@@ -82,7 +83,7 @@ export function showPanelWithData(initData: unknown): number {
   panelState.snapshot = { ...data };
   logPanelDiagnostic("showPanelWithData", summarize(data));
   ensurePanelWindowWarm("show-panel-with-data");
-  if (panelState.rendererReady) dispatchPendingPanelSession();
+  if (isPageReady("copilot-panel")) dispatchPendingPanelSession();
   return sessionId;
 }
 
@@ -111,17 +112,15 @@ export function setPanelReady(window: BrowserWindow | null): void {
     logPanelDiagnostic("panel-ready ignored", { reason });
     return;
   }
-  const reloaded = panelState.rendererReady;
-  panelState.rendererReady = true;
+  reportPageReady("copilot-panel");
   getRendererSupervisor("copilot-panel").markStable();
-  if (reloaded) handOverActiveSessionAgain();
-  logPanelDiagnostic("panel-ready accepted", { warm: panelState.pendingData === null, reloaded });
+  logPanelDiagnostic("panel-ready accepted", { warm: panelState.pendingData === null });
   dispatchPendingPanelSession();
 }
 
-onRendererReloading("copilot-panel", () => {
-  panelState.rendererReady = false;
-  handOverActiveSessionAgain();
+onPageLost("copilot-panel", () => {
+  // A session does not outlive the panel's window.
+  if (getPanelWindow()) handOverActiveSessionAgain();
 });
 
 /** A fresh page has no tabs: it gets the active session once more, under the same id. */

@@ -4,8 +4,6 @@ type Fields = Record<string, unknown>;
 
 /** Which conversation the copilot panel shows, and what its page has confirmed of it. */
 export const panelState = {
-  /** The current page instance has said that it is there. */
-  rendererReady: false,
   /** The last id handed out; never used twice. */
   sessionSequence: 0,
   /** The active session. */
@@ -21,17 +19,13 @@ export const panelState = {
   shouldRestoreHidden: false,
   queue: createPanelSessionMessageQueue(),
 
-  forgetPage() {
-    panelState.rendererReady = false;
-    panelState.forgetAppliedSessions();
-  },
   forgetAppliedSessions() {
     panelState.windowSessionId = 0;
     panelState.appliedSessionIds.clear();
   },
   /** A session that still waits goes to the page of the next window. */
   forgetWindow() {
-    panelState.forgetPage();
+    panelState.forgetAppliedSessions();
     panelState.shouldDeferFocus = false;
     panelState.shouldRestoreHidden = false;
     panelState.snapshot = null;

@@ -7,19 +7,14 @@ import {
   isOwnedRendererWindowHwnd,
 } from "../surfaces/native-window-handle.ts";
 import { createAppIconImage } from "../surfaces/packaged-assets.ts";
-import { lockToSurfacePage } from "../surfaces/renderer-page-loader.ts";
 import {
+  adoptSurfaceWindow,
   RENDERER_WEB_PREFERENCES,
   recoverFromPageFailures,
   relayPageConsole,
   startLoadingSurfacePage,
 } from "../surfaces/surface-window.ts";
-import {
-  getLiveWindow,
-  isLiveWindow,
-  sendToSurface,
-  windowState,
-} from "../surfaces/window-state.ts";
+import { getLiveWindow, isLiveWindow, sendToSurface } from "../surfaces/window-state.ts";
 import { createPanelFocusLeaseManager } from "./panel-focus-lease.ts";
 import { panelState } from "./panel-state.ts";
 
@@ -34,7 +29,7 @@ const PANEL_TOP_MARGIN = 10;
 export const getPanelWindow = (): BrowserWindow | null => getLiveWindow("copilot-panel");
 
 export function createPanelWindow(): BrowserWindow {
-  panelState.forgetPage();
+  panelState.forgetAppliedSessions();
   const icon = createAppIconImage();
   const window = new BrowserWindow({
     width: PANEL_WIDTH,
@@ -49,8 +44,7 @@ export function createPanelWindow(): BrowserWindow {
     ...(icon ? { icon } : {}),
     webPreferences: { ...RENDERER_WEB_PREFERENCES },
   });
-  windowState.windows["copilot-panel"] = window;
-  lockToSurfacePage(window, "copilot-panel");
+  adoptSurfaceWindow(window, "copilot-panel");
   positionPanelWindow(window);
   attachEditableContextMenu(window);
   // Nothing else that this page prints: it holds the user's questions and the answers to them.
@@ -58,9 +52,8 @@ export function createPanelWindow(): BrowserWindow {
   recoverFromPageFailures(window, "copilot-panel", { tag: "copilot-panel" });
   window.on("closed", () => {
     restorePanelFocusLease("panel-closed");
-    if (windowState.windows["copilot-panel"] !== window) return;
-    windowState.windows["copilot-panel"] = null;
-    panelState.forgetWindow();
+    // Another window may have taken its place.
+    if (!getPanelWindow()) panelState.forgetWindow();
   });
   window.on("focus", () => {
     window.setAlwaysOnTop(true);

@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { EngineStatePatch } from "../../shared/engine/engine-state.ts";
+import { reportPageGone, reportPageReady } from "../surfaces/page-presence.ts";
+import { windowState } from "../surfaces/window-state.ts";
 import { createEngineHost, type EngineHost } from "./engine-host.ts";
 import type { IpcRegistry } from "./registry.ts";
 
 let listeners: Record<string, (...args: unknown[]) => unknown>;
 let sent: { channel: string; payload: unknown }[];
-let engine: { isDestroyed: () => boolean } | null;
 let observed: EngineStatePatch[];
 let host: EngineHost;
 
@@ -14,16 +15,18 @@ beforeEach(() => {
   listeners = {};
   sent = [];
   observed = [];
-  engine = { isDestroyed: () => false };
+  const liveWindow = { isDestroyed: () => false } as never;
+  Object.assign(windowState.windows, { engine: liveWindow, main: liveWindow });
+  reportPageReady("engine");
   const install = (channel: string, listener: never) => {
     listeners[channel] = listener;
   };
-  const send = (_target: unknown, channel: string, payload: unknown) =>
-    sent.push({ channel, payload }) > 0;
+  windowState.registry = {
+    send: (_target: unknown, channel: string, payload: unknown) =>
+      sent.push({ channel, payload }) > 0,
+  } as never;
   host = createEngineHost({
-    registry: { on: install, handle: install, send } as unknown as IpcRegistry,
-    getEngineWindow: () => engine as never,
-    getViewWindows: () => [null, { isDestroyed: () => false } as never],
+    registry: { on: install, handle: install } as unknown as IpcRegistry,
     onEngineReady: () => {},
     onStatePatch: (patch) => observed.push(patch),
   });
@@ -35,12 +38,13 @@ afterEach(() => {
 const answer = (result: object) => listeners["engine-command-result"]?.({}, result);
 
 it("matches answers to commands by id, in any order", async () => {
-  engine = null;
+  const { engine } = windowState.windows;
+  windowState.windows.engine = null;
   expect(await host.invoke("toggleRecording")).toEqual({
     ok: false,
     error: "The voice engine is starting. Try again in a moment.",
   });
-  engine = { isDestroyed: () => false };
+  windowState.windows.engine = engine;
   const first = host.invoke("toggleRecording");
   const second = host.invoke("copyLastTranscription");
   answer({ id: "engine-command-2", ok: false });
@@ -69,10 +73,10 @@ it("fails pending commands and forgets the state when the engine restarts", asyn
   expect(host.isBusy()).toBe(true);
 
   const command = host.invoke("toggleRecording");
-  host.handleEngineReset("reload");
+  reportPageGone("engine", "closed");
   expect(await command).toEqual({
     ok: false,
-    error: "The voice engine restarted (reload). Try again.",
+    error: "The voice engine restarted (closed). Try again.",
   });
   expect(host.isBusy()).toBe(false);
   expect(observed.at(-1)).toEqual({ reset: true });

@@ -1,7 +1,8 @@
-import type { BrowserWindow } from "electron";
 import type { EngineCommandOutcome } from "../../shared/engine/engine-commands.ts";
 import type { EngineState, EngineStatePatch } from "../../shared/engine/engine-state.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
+import { onPageLost, reportPageReady } from "../surfaces/page-presence.ts";
+import { getEngineWindow, sendToSurface } from "../surfaces/window-state.ts";
 import type { IpcRegistry } from "./registry.ts";
 
 export const DEFAULT_COMMAND_TIMEOUT_MS = 30_000;
@@ -13,17 +14,10 @@ export const LONG_COMMANDS: ReadonlySet<string> = new Set([
   "stopMeeting",
 ]);
 
-type Window = BrowserWindow | null | undefined;
-type Timer = ReturnType<typeof setTimeout>;
-
 export interface EngineHostOptions {
   registry: IpcRegistry;
-  getEngineWindow: () => Window;
-  getViewWindows: () => readonly Window[];
   onEngineReady: () => void;
   onStatePatch?: (patch: EngineStatePatch) => void;
-  setTimeout?: (run: () => void, delayMs: number) => Timer;
-  clearTimeout?: (timer: Timer) => void;
 }
 
 export interface EngineHost {
@@ -34,21 +28,18 @@ export interface EngineHost {
   isBusy(): boolean;
 }
 
-const isLive = (window: Window): window is BrowserWindow => !!window && !window.isDestroyed();
-
 /** Carries commands from the views to the engine page, and the engine's state back to the views. */
-export function createEngineHost(options: EngineHostOptions): EngineHost {
-  const { registry, getEngineWindow, getViewWindows, onEngineReady, onStatePatch } = options;
-  // Looked up at the call, so that tests can replace the system's timers.
-  const startTimer = options.setTimeout ?? ((run, delayMs) => setTimeout(run, delayMs));
-  const stopTimer = options.clearTimeout ?? ((timer) => clearTimeout(timer));
+export function createEngineHost({
+  registry,
+  onEngineReady,
+  onStatePatch,
+}: EngineHostOptions): EngineHost {
   const pending = new Map<string, (outcome: EngineCommandOutcome) => void>();
   let state: Partial<EngineState> = {};
   let commandCount = 0;
 
   function invoke(name: string, args: unknown = []): Promise<EngineCommandOutcome> {
-    const engine = getEngineWindow();
-    if (!isLive(engine)) {
+    if (!getEngineWindow()) {
       const error = "The voice engine is starting. Try again in a moment.";
       return Promise.resolve({ ok: false, error });
     }
@@ -59,26 +50,24 @@ export function createEngineHost(options: EngineHostOptions): EngineHost {
       : DEFAULT_COMMAND_TIMEOUT_MS;
     return new Promise((resolve) => {
       const settle = (outcome: EngineCommandOutcome) => {
-        stopTimer(timer);
+        clearTimeout(timer);
         pending.delete(id);
         resolve(outcome);
       };
-      const timer = startTimer(
+      const timer = setTimeout(
         () => settle({ ok: false, error: `Voice engine command '${name}' timed out.` }),
         timeoutMs,
       );
       pending.set(id, settle);
       const command = { id, name, args: Array.isArray(args) ? args : [] };
-      if (!registry.send(engine, "engine-command", command)) {
+      if (!sendToSurface("engine", "engine-command", command)) {
         settle({ ok: false, error: "The voice engine is unavailable." });
       }
     });
   }
 
   function publish(patch: EngineStatePatch): void {
-    for (const view of getViewWindows()) {
-      if (isLive(view)) registry.send(view, "engine-state-changed", patch);
-    }
+    sendToSurface("main", "engine-state-changed", patch);
     try {
       onStatePatch?.(patch);
     } catch (error) {
@@ -104,7 +93,11 @@ export function createEngineHost(options: EngineHostOptions): EngineHost {
     );
   }
 
-  registry.on("engine-ready", () => onEngineReady());
+  onPageLost("engine", handleEngineReset);
+  registry.on("engine-ready", () => {
+    reportPageReady("engine");
+    onEngineReady();
+  });
   registry.on("engine-state", (_sender, patch) => {
     state = { ...state, ...patch };
     publish(patch);

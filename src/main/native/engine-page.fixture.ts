@@ -1,25 +1,19 @@
-import type { BrowserWindow } from "electron";
 import type { HotkeyTriggerPayload } from "../../shared/native/hotkey-trigger.ts";
-import type { IpcRegistry } from "../ipc/registry.ts";
-import {
-  configureHotkeyEventBridge,
-  markHotkeyEngineReady,
-  markHotkeyOverlayRendererReady,
-} from "./hotkey-event-bridge.ts";
+import { reportPageReady } from "../surfaces/page-presence.ts";
+import { windowState } from "../surfaces/window-state.ts";
 
 export type ReceivedTrigger = { atMs: number; channel: string; payload: HotkeyTriggerPayload };
 
 /** Tests: an engine page that is ready, and notes what reaches it. */
-export function connectEnginePage() {
+export function connectEnginePage(): ReceivedTrigger[] {
   const received: ReceivedTrigger[] = [];
   const page = { isDestroyed: () => false, isLoadingMainFrame: () => false };
-  const engineWindow = { isDestroyed: () => false, webContents: page } as unknown as BrowserWindow;
-  const registry = {
+  windowState.windows.engine = { isDestroyed: () => false, webContents: page } as never;
+  windowState.registry = {
     send: (_target: unknown, channel: string, payload: HotkeyTriggerPayload) =>
       received.push({ atMs: Date.now(), channel, payload }),
-  } as unknown as IpcRegistry;
-  configureHotkeyEventBridge({ registry });
-  markHotkeyEngineReady();
-  markHotkeyOverlayRendererReady();
-  return { received, getEngineWindow: () => engineWindow };
+  } as never;
+  reportPageReady("engine");
+  reportPageReady("overlay");
+  return received;
 }

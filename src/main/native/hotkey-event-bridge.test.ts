@@ -1,30 +1,25 @@
-import type { BrowserWindow } from "electron";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { HotkeyPhase, HotkeyTriggerPayload } from "../../shared/native/hotkey-trigger.ts";
-import type { IpcRegistry } from "../ipc/registry.ts";
-import { overlayState } from "../overlay/overlay-state.ts";
-import {
-  configureHotkeyEventBridge,
-  markHotkeyEngineNotReady,
-  markHotkeyEngineReady,
-  markHotkeyOverlayRendererNotReady,
-  markHotkeyOverlayRendererReady,
-  sendHotkeyTrigger,
-} from "./hotkey-event-bridge.ts";
+import { doubtPage, reportPageGone, reportPageReady } from "../surfaces/page-presence.ts";
+import { windowState } from "../surfaces/window-state.ts";
+import { configureHotkeyEventBridge, sendHotkeyTrigger } from "./hotkey-event-bridge.ts";
 
 let isLoading: boolean;
+let isRecording: boolean;
 let happened: string[];
 
 beforeEach(() => {
   vi.useFakeTimers();
-  markHotkeyEngineNotReady();
-  markHotkeyOverlayRendererNotReady();
+  reportPageGone("engine", "closed");
+  reportPageGone("overlay", "closed");
   isLoading = true;
+  isRecording = false;
   happened = [];
   const webContents = { isDestroyed: () => false, isLoadingMainFrame: () => isLoading };
+  windowState.windows.engine = { isDestroyed: () => false, webContents } as never;
+  windowState.registry = { send: () => happened.push("sent") } as never;
   configureHotkeyEventBridge({
-    getEngineWindow: () => ({ isDestroyed: () => false, webContents }) as unknown as BrowserWindow,
-    registry: { send: () => happened.push("sent") } as unknown as IpcRegistry,
+    isDictationRecording: () => isRecording,
     onStartupHotkey: ({ status }) => happened.push(status),
     onHotkeyReady: () => happened.push("ready"),
     onHotkeyNotReady: () => happened.push("not ready"),
@@ -35,44 +30,50 @@ afterEach(() => {
 });
 
 const trigger = (phase: HotkeyPhase) =>
-  sendHotkeyTrigger("toggle-transcription", undefined, {
+  sendHotkeyTrigger("toggle-transcription", {
     phase,
     gesture: "hold-dictation",
   } as HotkeyTriggerPayload);
 
 it("answers a press that comes too early, and says once when presses arrive", () => {
-  markHotkeyEngineReady();
+  reportPageReady("engine");
   expect([trigger("down"), trigger("up")]).toEqual([false, false]);
-  markHotkeyOverlayRendererReady();
+  reportPageReady("overlay");
   vi.advanceTimersByTime(1000);
   expect(happened).toEqual(["renderer-unavailable"]);
 
   isLoading = false;
   vi.advanceTimersByTime(50);
-  markHotkeyOverlayRendererReady();
+  reportPageReady("overlay");
   expect(trigger("down")).toBe(true);
-  markHotkeyOverlayRendererNotReady();
-  markHotkeyOverlayRendererNotReady();
-  markHotkeyOverlayRendererReady();
+  reportPageGone("overlay", "closed");
+  reportPageGone("overlay", "closed");
+  reportPageReady("overlay");
   expect(happened.slice(1)).toEqual(["ready", "sent", "not ready", "ready"]);
+});
+
+it("holds presses back after a sleep until the engine's page has answered", () => {
+  isLoading = false;
+  reportPageReady("engine");
+  reportPageReady("overlay");
+  doubtPage("engine");
+  expect(trigger("down")).toBe(false);
+  reportPageReady("engine");
+  expect(trigger("down")).toBe(true);
+  expect(happened).toEqual(["ready", "renderer-unavailable", "ready", "sent"]);
 });
 
 it("lets a recording end, but none start, while the overlay's page reloads", () => {
   isLoading = false;
-  markHotkeyEngineReady();
+  reportPageReady("engine");
   expect([trigger("up"), trigger("down")]).toEqual([true, false]);
-  const { indicator } = overlayState;
-  overlayState.indicator = { ...indicator, phase: "recording", mode: "transcription" };
+  isRecording = true;
   expect(trigger("down")).toBe(true);
-  overlayState.indicator = indicator;
 });
 
-it("stops asking a page that loads forever, until it reports ready again", () => {
-  markHotkeyEngineReady();
-  markHotkeyOverlayRendererReady();
+it("stops asking a page that loads forever", () => {
+  reportPageReady("engine");
+  reportPageReady("overlay");
   vi.advanceTimersByTime(6000);
   expect(vi.getTimerCount()).toBe(0);
-  isLoading = false;
-  markHotkeyEngineReady();
-  expect(happened).toEqual(["ready"]);
 });

@@ -1,32 +1,27 @@
-import type { BrowserWindow } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { HotkeyEventName, HotkeyTriggerPayload } from "../../shared/native/hotkey-trigger.ts";
-import type { StartupHotkeyReport } from "../app/handler-context.ts";
-import type { IpcRegistry } from "../ipc/registry.ts";
-import { isDictationRecording } from "../overlay/overlay-state.ts";
-import type { HotkeyRegistrar } from "./native-hotkey-registrar.ts";
+import { isPageReady, onPageLost, onPageReady } from "../surfaces/page-presence.ts";
+import { getEngineWindow, sendToSurface } from "../surfaces/window-state.ts";
 import { preparePaste } from "./paste-keystroke.ts";
 
 const RECHECK_INTERVAL_MS = 50;
 const MAX_RECHECKS = 100;
 
-export type EngineWindowGetter = () => BrowserWindow | null;
+export type StartupHotkeyReport = {
+  status: string;
+  eventName?: string;
+  payload?: HotkeyTriggerPayload;
+};
 
 export type HotkeyEventBridgeOptions = {
-  getEngineWindow?: EngineWindowGetter;
+  isDictationRecording?: () => boolean;
   onStartupHotkey?: (report: StartupHotkeyReport) => void;
   onHotkeyReady?: () => void;
   onHotkeyNotReady?: () => void;
-  registry?: IpcRegistry;
 };
 
 let hooks: HotkeyEventBridgeOptions = {};
-let engineReady = false;
-let overlayRendererReady = false;
-let hotkeyReadyNotified = false;
-let recheckTimer: NodeJS.Timeout | null = null;
-let recheckCount = 0;
-let areLatchChannelsRegistered = false;
+let recheckTimer: NodeJS.Timeout | undefined;
 
 export function configureHotkeyEventBridge(options: HotkeyEventBridgeOptions): void {
   hooks = options;
@@ -35,12 +30,10 @@ export function configureHotkeyEventBridge(options: HotkeyEventBridgeOptions): v
 /** True when the engine got the trigger. A press that comes too early is answered by feedback. */
 export function sendHotkeyTrigger(
   eventName: HotkeyEventName,
-  getEngineWindow: EngineWindowGetter | undefined,
   payload: HotkeyTriggerPayload,
 ): boolean {
-  const engineWindow = (getEngineWindow ?? hooks.getEngineWindow)?.() ?? null;
-  if (isReadyFor(payload) && canReceive(engineWindow) && hooks.registry) {
-    hooks.registry.send(engineWindow, eventName, payload);
+  if (isReadyFor(payload) && canEngineReceive()) {
+    sendToSurface("engine", eventName, payload);
     if (payload.phase === "up" || payload.gesture.startsWith("stop-latched-")) preparePaste();
     return true;
   }
@@ -55,105 +48,35 @@ export function reportEarlyStart(trigger: Omit<StartupHotkeyReport, "status"> = 
   );
 }
 
-export const isHotkeyEngineReady = (): boolean => engineReady;
-
-export function markHotkeyEngineReady(): { success: true } {
-  engineReady = true;
-  return reportOnceReady();
-}
-
-export function markHotkeyOverlayRendererReady(): { success: true } {
-  overlayRendererReady = true;
-  return reportOnceReady();
-}
-
-export function markHotkeyEngineNotReady(): void {
-  const wasReady = engineReady;
-  engineReady = false;
-  resetMilestone(wasReady);
-}
-
-export function markHotkeyOverlayRendererNotReady(): void {
-  const wasReady = overlayRendererReady;
-  overlayRendererReady = false;
-  resetMilestone(wasReady);
-}
-
-/** Lets the engine clear or restore the latch, so that the next press means what the user sees. */
-export function registerHotkeyLatchStateReset(options: {
-  registry: IpcRegistry;
-  registerHotkey: Pick<HotkeyRegistrar, "clearLatchedState" | "setLatchedState">;
-}): void {
-  if (areLatchChannelsRegistered) return;
-  areLatchChannelsRegistered = true;
-  const { registry, registerHotkey } = options;
-  registry.on("hotkeys-clear-latched-state", (_sender, reason) => {
-    registerHotkey.clearLatchedState(typeof reason === "string" ? reason : "");
-  });
-  registry.on("hotkeys-set-latched-state", (_sender, request) => {
-    const mode = request?.mode;
-    registerHotkey.setLatchedState(
-      mode === "dictation" || mode === "copilot" ? mode : "",
-      typeof request?.reason === "string" ? request.reason : "",
-    );
-  });
-}
-
-function areBothReady(): boolean {
-  return engineReady && overlayRendererReady;
-}
+const areBothReady = (): boolean => isPageReady("engine") && isPageReady("overlay");
 
 /** Nothing starts without the overlay; but a recording must end while the overlay's page reloads. */
 function isReadyFor({ phase, gesture }: HotkeyTriggerPayload): boolean {
   // One that was started with the mouse ends with a plain press.
   const endsRecording =
-    phase === "up" || gesture.startsWith("stop-latched-") || isDictationRecording();
-  return endsRecording ? engineReady : areBothReady();
+    phase === "up" || gesture.startsWith("stop-latched-") || hooks.isDictationRecording?.();
+  return endsRecording ? isPageReady("engine") : areBothReady();
 }
 
-function canReceive(window: BrowserWindow | null): boolean {
-  if (!window || window.isDestroyed()) return false;
-  const page = window.webContents;
-  return Boolean(page) && !page.isDestroyed() && !page.isLoadingMainFrame();
+function canEngineReceive(): boolean {
+  const page = getEngineWindow()?.webContents;
+  return page !== undefined && !page.isDestroyed() && !page.isLoadingMainFrame();
 }
 
-function reportOnceReady(): { success: true } {
-  checkMilestone();
-  scheduleRecheck();
-  return { success: true };
-}
-
-function checkMilestone(): void {
-  if (hotkeyReadyNotified || !areBothReady()) return;
-  if (!canReceive(hooks.getEngineWindow?.() ?? null)) return;
-  hotkeyReadyNotified = true;
-  stopRechecks();
-  runHook("Hotkey readiness milestone failed:", () => hooks.onHotkeyReady?.());
-}
-
-/** The page can report ready while the shell still counts it as loading. */
-function scheduleRecheck(): void {
-  if (!areBothReady() || hotkeyReadyNotified || recheckTimer || recheckCount >= MAX_RECHECKS) {
-    return;
+/** A page can say that it is ready while the shell still counts it as loading. */
+function reportOnceReady(checksLeft = MAX_RECHECKS): void {
+  clearTimeout(recheckTimer);
+  if (!areBothReady()) return;
+  if (canEngineReceive()) {
+    runHook("Hotkey readiness milestone failed:", () => hooks.onHotkeyReady?.());
+  } else if (checksLeft > 0) {
+    recheckTimer = setTimeout(reportOnceReady, RECHECK_INTERVAL_MS, checksLeft - 1).unref();
   }
-  recheckTimer = setTimeout(() => {
-    recheckTimer = null;
-    recheckCount += 1;
-    checkMilestone();
-    scheduleRecheck();
-  }, RECHECK_INTERVAL_MS).unref();
 }
 
-function stopRechecks(): void {
-  clearTimeout(recheckTimer ?? undefined);
-  recheckTimer = null;
-  recheckCount = 0;
-}
-
-function resetMilestone(wasReady: boolean): void {
-  hotkeyReadyNotified = false;
-  stopRechecks();
-  if (wasReady) runHook("Hotkey readiness reset failed:", () => hooks.onHotkeyNotReady?.());
+function reportNotReady(): void {
+  clearTimeout(recheckTimer);
+  runHook("Hotkey readiness reset failed:", () => hooks.onHotkeyNotReady?.());
 }
 
 function runHook(failure: string, hook: () => void): void {
@@ -162,4 +85,9 @@ function runHook(failure: string, hook: () => void): void {
   } catch (error) {
     console.warn(failure, errorMessage(error));
   }
+}
+
+for (const surface of ["engine", "overlay"] as const) {
+  onPageReady(surface, reportOnceReady);
+  onPageLost(surface, reportNotReady);
 }

@@ -10,14 +10,14 @@ const START_MS = 1_000_000;
 const silent = { info: () => {}, warn: () => {} };
 
 function startRegistrar(hotkeys: Partial<typeof DEFAULT_CONFIG.app> = {}) {
-  const { received: sent, getEngineWindow } = connectEnginePage();
+  const sent = connectEnginePage();
   const listener = new ScriptedKeyListener();
   const registrar = createNativeHotkeyRegistrar({
     createKeyListener: () => listener as never,
     logger: silent,
   });
   const config = { ...DEFAULT_CONFIG, app: { ...DEFAULT_CONFIG.app, ...hotkeys } };
-  registrar(config, getEngineWindow);
+  registrar(config);
 
   /** "0+Ctrl 500-Ctrl": at 0 ms Ctrl goes down, at 500 ms it comes up. */
   const press = (script: string) => {

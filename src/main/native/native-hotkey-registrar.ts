@@ -12,7 +12,7 @@ import {
 } from "../../shared/settings/hotkey-grammar.ts";
 import { acceleratorToCanonicalKeys, canonicalKeyName } from "./canonical-key-name.ts";
 import { createGestureReleaseWaits, type GestureReleaseResult } from "./gesture-release-waits.ts";
-import { type EngineWindowGetter, sendHotkeyTrigger } from "./hotkey-event-bridge.ts";
+import { sendHotkeyTrigger } from "./hotkey-event-bridge.ts";
 import {
   createNativeGlobalKeyListener,
   type NativeGlobalKeyListener,
@@ -40,7 +40,7 @@ type BaseGesture = {
 };
 
 export type HotkeyRegistrar = {
-  (config: AppConfig, getEngineWindow: EngineWindowGetter): void;
+  (config: AppConfig): void;
   stop(): void;
   clearLatchedState(reason?: string): void;
   /** An empty mode means no latch. */
@@ -76,7 +76,6 @@ export function createNativeHotkeyRegistrar(
   const logger = options.logger ?? console;
 
   let listener: ReturnType<typeof createKeyListener> | null = null;
-  let getEngineWindow: EngineWindowGetter | undefined;
   let chords: Chords | null = null;
   let captureMode = false;
 
@@ -97,10 +96,9 @@ export function createNativeHotkeyRegistrar(
 
   const releaseWaits = createGestureReleaseWaits(getPressedGestureKeys);
 
-  function registerHotkey(config: AppConfig, engineWindowGetter: EngineWindowGetter): void {
+  function registerHotkey(config: AppConfig): void {
     stop();
     chords = readChords(config.app);
-    getEngineWindow = engineWindowGetter;
     const next = createKeyListener({ logger });
     listener = next;
     next.on("keydown", ({ key }) => handleKeyDown(canonicalKeyName(key)));
@@ -377,7 +375,7 @@ export function createNativeHotkeyRegistrar(
       latched,
       pressDurationMs: payload.pressDurationMs,
     });
-    sendHotkeyTrigger(payload.event, getEngineWindow, payload);
+    sendHotkeyTrigger(payload.event, payload);
   }
 
   function log(stage: string, fields: Record<string, unknown>): void {

@@ -45,9 +45,9 @@ describe.skipIf(!hasDisplayServer)("on an X11 desktop", () => {
   });
 
   it("hears a hold, a double tap and a latch key, each once", async () => {
-    const { received, getEngineWindow } = connectEnginePage();
+    const received = connectEnginePage();
     const registerHotkey = createNativeHotkeyRegistrar({ logger: { info() {}, warn() {} } });
-    registerHotkey(DEFAULT_CONFIG, getEngineWindow);
+    registerHotkey(DEFAULT_CONFIG);
     const gestures = () => received.map(({ payload }) => `${payload.gesture} ${payload.phase}`);
     const chord = (direction: "keydown" | "keyup") =>
       xdotool(direction, "ctrl", direction, "super");

@@ -1,9 +1,7 @@
 import { expect, it, vi } from "vitest";
-import {
-  configureHotkeyEventBridge,
-  markHotkeyEngineReady,
-} from "../native/hotkey-event-bridge.ts";
+import { configureHotkeyEventBridge } from "../native/hotkey-event-bridge.ts";
 import * as shell from "../surfaces/fake-shell.ts";
+import { reportPageReady } from "../surfaces/page-presence.ts";
 import { windowState } from "../surfaces/window-state.ts";
 import { dispatchOverlayAction } from "./overlay-actions.ts";
 
@@ -21,7 +19,7 @@ it("starts nothing from the mini bar while the engine's page is loading, and say
   const start = () => dispatchOverlayAction({ type: "start_transcription" }).success;
 
   expect(start()).toBe(false);
-  markHotkeyEngineReady();
+  reportPageReady("engine");
   expect(start()).toBe(true);
   expect(onStartupHotkey).toHaveBeenCalledOnce();
   expect(sent).toEqual(["overlay-action"]);

@@ -1,7 +1,8 @@
 import { clipboard } from "electron";
 import type { OverlayAction, OverlayActionResult } from "../../shared/overlay/overlay-action.ts";
 import type { SettingsSectionId } from "../../shared/settings/app-config.ts";
-import { isHotkeyEngineReady, reportEarlyStart } from "../native/hotkey-event-bridge.ts";
+import { reportEarlyStart } from "../native/hotkey-event-bridge.ts";
+import { isPageReady } from "../surfaces/page-presence.ts";
 import { getLiveWindow, sendToSurface } from "../surfaces/window-state.ts";
 import { navigateMainWindowToSettings } from "../windows/main-window.ts";
 import { setOverlayIdleHoverState } from "./overlay-idle-hover.ts";
@@ -46,7 +47,7 @@ function copyToastDetails(action: OverlayAction): Outcome {
 
 function controlEngine(action: OverlayAction): Outcome {
   // A page that is still loading would take the message and lose it.
-  const isEarlyStart = action.type === "start_transcription" && !isHotkeyEngineReady();
+  const isEarlyStart = action.type === "start_transcription" && !isPageReady("engine");
   if (isEarlyStart) reportEarlyStart();
   if (isEarlyStart || !getLiveWindow("engine")) {
     logOverlayAction("main_forward_failed", action, { reason: "engine-unavailable" });

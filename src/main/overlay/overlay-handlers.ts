@@ -1,7 +1,7 @@
 import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
-import { markHotkeyOverlayRendererReady } from "../native/hotkey-event-bridge.ts";
+import { reportPageReady } from "../surfaces/page-presence.ts";
 import { dispatchOverlayAction } from "./overlay-actions.ts";
 import { refreshOverlayState } from "./overlay-emit.ts";
 import { setOverlayIdleContextMenuHandler } from "./overlay-idle-hover.ts";
@@ -44,14 +44,14 @@ function registerStateChannels(ctx: IpcHandlerContext, registry: IpcRegistry): v
   registry.handle("overlay-get-style", getOverlayConfig);
   registry.on("overlay-renderer-ready", () => {
     ctx.onOverlayRendererReady();
-    markHotkeyOverlayRendererReady();
+    reportPageReady("overlay");
     refreshOverlayState();
   });
   registry.on("overlay-report-paint", (_sender, paint) => {
     const result = markOverlayStatePainted(paint);
     if (!result.accepted) return;
     // A recovery may reuse a load that was already under way; the page then never says "ready" again.
-    markHotkeyOverlayRendererReady();
+    reportPageReady("overlay");
     if (result.firstPaint) ctx.onOverlayFirstPaint({ sequence: paint.sequence });
   });
 }

@@ -19,13 +19,23 @@ const IDLE: IndicatorState = { phase: "idle", mode: "none" };
 /** The real controller; a script plays the pages and says what they have painted. */
 async function openOverlay(settings: object = { idleQuickLineEnabled: false }) {
   const shell = (await import("electron")) as unknown as typeof import("../surfaces/fake-shell.ts");
-  const manager = await import("../windows/window-manager.ts");
+  const { getRendererWindows, setIpcRegistry } = await import("../surfaces/window-state.ts");
+  const manager = {
+    ...(await import("./overlay-indicator.ts")),
+    ...(await import("./overlay-paint-gates.ts")),
+    ...(await import("./overlay-pass-through.ts")),
+    ...(await import("./overlay-preview.ts")),
+    ...(await import("./overlay-settings.ts")),
+    ...(await import("./overlay-toasts.ts")),
+    ...(await import("./overlay-window.ts")),
+    ...(await import("../windows/engine-window.ts")),
+  };
   const sent: { overlay: OverlayPayload[]; preview: OverlayPreviewState[] } = {
     overlay: [],
     preview: [],
   };
-  const windows = manager.getRendererWindows();
-  manager.setIpcRegistry({
+  const windows = getRendererWindows();
+  setIpcRegistry({
     send: (window: unknown, channel: string, payload: never) => {
       if (channel === "indicator-state" && window === windows.overlay) sent.overlay.push(payload);
       if (channel === "overlay-preview-state") sent.preview.push(payload);

@@ -1,14 +1,13 @@
 import { app, BrowserWindow, type BrowserWindowConstructorOptions } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
-import { markHotkeyOverlayRendererNotReady } from "../native/hotkey-event-bridge.ts";
-import { lockToSurfacePage } from "../surfaces/renderer-page-loader.ts";
 import {
+  adoptSurfaceWindow,
   RENDERER_WEB_PREFERENCES,
   recoverFromPageFailures,
   relayPageConsole,
   startLoadingSurfacePage,
 } from "../surfaces/surface-window.ts";
-import { getLiveWindow, sendToSurface, windowState } from "../surfaces/window-state.ts";
+import { getLiveWindow, sendToSurface } from "../surfaces/window-state.ts";
 import { getOverlayWindowSnapshot, logOverlayDiagnostic } from "./overlay-diagnostics.ts";
 import { emitOverlayState } from "./overlay-emit.ts";
 import { attachOverlayIdleContextMenu, stopOverlayIdleHoverTracker } from "./overlay-idle-hover.ts";
@@ -71,7 +70,6 @@ export function createOverlayWindow(): void {
   if (getLiveWindow("overlay")) return;
   overlayState.dragging = false;
   readSavedOverlayPosition();
-  markHotkeyOverlayRendererNotReady();
   clearPendingGates();
 
   // X11 never restacks windows that can't take the focus: what is to lie above comes later.
@@ -82,8 +80,7 @@ export function createOverlayWindow(): void {
     focusable: false,
     webPreferences,
   });
-  windowState.windows.overlay = window;
-  lockToSurfacePage(window, "overlay");
+  adoptSurfaceWindow(window, "overlay");
   prepareCard(window);
   attachOverlayIdleContextMenu(window);
   followOverlayPage(window);
@@ -105,7 +102,6 @@ function clearPendingGates(): void {
 }
 
 function forgetOverlayWindow(): void {
-  markHotkeyOverlayRendererNotReady();
   overlayState.idleMenuOpen = false;
   clearOverlayIdleSnoozeTimer();
   stopOverlayPositionTracker();
@@ -117,7 +113,6 @@ function forgetOverlayWindow(): void {
   overlayState.interactionRegion = null;
   overlayState.displayLease = null;
   overlayState.dragging = false;
-  windowState.windows.overlay = null;
 }
 
 function followOverlayPage(window: BrowserWindow): void {
@@ -129,7 +124,6 @@ function followOverlayPage(window: BrowserWindow): void {
       hideOverlayPreviewWindow();
       logOverlayDiagnostic("hidden-for-renderer-load", { window: getOverlayWindowSnapshot() });
     }
-    markHotkeyOverlayRendererNotReady();
   });
   page.on("did-finish-load", () => {
     overlayState.presentation.markLoaded("overlay");
@@ -142,7 +136,6 @@ function followOverlayPage(window: BrowserWindow): void {
   recoverFromPageFailures(window, "overlay", {
     tag: "overlay",
     onProcessGone: () => {
-      markHotkeyOverlayRendererNotReady();
       overlayState.interactionRegion = null;
       overlayState.dragging = false;
       clearPendingGates();
@@ -174,8 +167,7 @@ function createOverlayPreviewWindow(): void {
     ...(OVERLAY_PREVIEW_USES_OPACITY_GATE ? { opacity: 0 } : {}),
     webPreferences,
   });
-  windowState.windows["overlay-preview"] = window;
-  lockToSurfacePage(window, "overlay-preview");
+  adoptSurfaceWindow(window, "overlay-preview");
   setOverlayPreviewMousePassthrough(true);
   prepareCard(window);
   relayCardConsole(window, "overlay-preview");
@@ -196,9 +188,6 @@ function createOverlayPreviewWindow(): void {
     onProcessGone: hideOverlayPreviewWindow,
   });
   window.on("focus", bringOverlayToFront);
-  window.on("closed", () => {
-    forgetPreviewCard();
-    windowState.windows["overlay-preview"] = null;
-  });
+  window.on("closed", forgetPreviewCard);
   startLoadingSurfacePage(window, "overlay-preview");
 }

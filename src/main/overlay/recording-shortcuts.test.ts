@@ -60,7 +60,7 @@ it.each([
 });
 
 it("takes a long Escape for one press", () => {
-  registerHotkey(DEFAULT_CONFIG, () => null);
+  registerHotkey(DEFAULT_CONFIG);
   keyListener.emit("keydown", { key: "Escape" });
   expect(pressAt("Escape", [0, 500, 530, 560])).toBe(0);
   keyListener.emit("keyup", { key: "Escape" });

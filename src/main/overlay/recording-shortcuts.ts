@@ -3,7 +3,8 @@ import { globalShortcut } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
 import { registerHotkey } from "../native/hotkeys.ts";
-import { getLiveWindow, onEngineReset, sendToSurface } from "../surfaces/window-state.ts";
+import { onPageLost } from "../surfaces/page-presence.ts";
+import { getLiveWindow, sendToSurface } from "../surfaces/window-state.ts";
 
 // Escape and the backtick belong to the application in front. They are borrowed only while a
 // recording runs.
@@ -133,4 +134,4 @@ export function followRecordingForShortcuts({ phase, mode }: IndicatorState): vo
 }
 
 // An engine that has gone cannot say that its recording is over.
-onEngineReset(() => setQuickRecordingActive(false));
+onPageLost("engine", () => setQuickRecordingActive(false));

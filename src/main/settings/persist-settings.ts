@@ -9,10 +9,10 @@ import {
 } from "../account/cloud-auth.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import { saveConfig } from "./config-file.ts";
-import { SETTINGS_CHANGED } from "./live-settings.ts";
 import {
   type CloudSyncOutcome,
   type CloudSyncSuccess,
+  SETTINGS_CHANGED,
   syncSharedPreferencesWithCloud,
 } from "./shared-preferences-sync.ts";
 

@@ -1,30 +1,32 @@
 import { expect, it, vi } from "vitest";
-import { type ControllerState, createControllerState } from "../app/controller-state.ts";
+import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
+import { windowState } from "../surfaces/window-state.ts";
 import { createPowerEvents } from "./power-events.ts";
 
-const windows = vi.hoisted(() => ({
-  getEngineWindow: () => "engine",
-  getPanelWindow: () => "panel",
-  positionOverlayWindow: vi.fn(),
-  refreshOverlayState: vi.fn(),
-  reassertOverlayAfterWake: vi.fn(),
-  recoverRendererWindowsAfterWake: vi.fn(),
-}));
-vi.mock("../windows/window-manager.ts", () => windows);
-vi.mock("../overlay/overlay-actions.ts", () => ({}));
-vi.mock("../overlay/overlay-state.ts", () => ({}));
+vi.mock("electron", () => import("../surfaces/fake-shell.ts"));
+const recoverRendererWindowsAfterWake = vi.hoisted(() => vi.fn());
+vi.mock("../surfaces/surface-recovery.ts", () => ({ recoverRendererWindowsAfterWake }));
 const resetInputState = vi.hoisted(() => vi.fn());
 vi.mock("../native/hotkeys.ts", () => ({ registerHotkey: { resetInputState } }));
 
 it("tells the pages of every wake event, but only after the recovery, even a failed one", async () => {
   const warn = vi.spyOn(console, "warn").mockReturnValue();
   const send = vi.fn();
-  const state = createControllerState();
-  state.ipcRegistry = { send } as unknown as ControllerState["ipcRegistry"];
-  const events = createPowerEvents(state, { syncSharedPreferencesAfterAuth: async () => {} });
+  const windowOf = (name: string) => ({ name, isDestroyed: () => false }) as never;
+  Object.assign(windowState.windows, {
+    engine: windowOf("engine"),
+    "copilot-panel": windowOf("panel"),
+  });
+  windowState.registry = { send } as never;
+  const events = createPowerEvents({
+    liveSettings: { getConfig: () => DEFAULT_CONFIG },
+    accountPreferences: { syncSharedPreferencesAfterAuth: async () => {} },
+    authManager: { refreshIfNeeded: vi.fn() },
+    appUpdater: { handleResume: vi.fn() },
+  });
 
   const recovery = Promise.withResolvers<number>();
-  windows.recoverRendererWindowsAfterWake
+  recoverRendererWindowsAfterWake
     .mockImplementationOnce((_type, { onStart }) => {
       onStart();
       return recovery.promise;
@@ -41,7 +43,7 @@ it("tells the pages of every wake event, but only after the recovery, even a fai
   await Promise.all(wakes);
 
   expect(
-    send.mock.calls.map(([target, , { triggeredAtMs: _, ...payload }]) => [target, payload]),
+    send.mock.calls.map(([target, , { triggeredAtMs: _, ...payload }]) => [target.name, payload]),
   ).toStrictEqual([
     ["engine", { type: "suspend" }],
     ["panel", { type: "suspend" }],

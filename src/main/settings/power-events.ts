@@ -1,43 +1,46 @@
 import type { PowerEventPayload, PowerEventType } from "../../shared/engine/voice-types.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
-import type { ControllerState } from "../app/controller-state.ts";
+import type { AuthManager } from "../account/auth-manager.ts";
+import type { AppUpdater } from "../cloud/app-updater.ts";
 import { registerHotkey } from "../native/hotkeys.ts";
 import { dispatchOverlayAction } from "../overlay/overlay-actions.ts";
+import { refreshOverlayState } from "../overlay/overlay-emit.ts";
+import { positionOverlayWindow, reassertOverlayAfterWake } from "../overlay/overlay-placement.ts";
 import { isDictationRecording } from "../overlay/overlay-state.ts";
-import {
-  getEngineWindow,
-  getPanelWindow,
-  positionOverlayWindow,
-  reassertOverlayAfterWake,
-  recoverRendererWindowsAfterWake,
-  refreshOverlayState,
-} from "../windows/window-manager.ts";
+import { recoverRendererWindowsAfterWake } from "../surfaces/surface-recovery.ts";
+import { sendToSurface } from "../surfaces/window-state.ts";
+import type { AccountPreferences } from "./account-preferences.ts";
 import type { LiveSettings } from "./live-settings.ts";
 
 type WakeType = Exclude<PowerEventType, "suspend">;
 
 export type PowerEventsOptions = {
+  liveSettings: Pick<LiveSettings, "getConfig">;
+  accountPreferences: Pick<AccountPreferences, "syncSharedPreferencesAfterAuth">;
+  authManager: Pick<AuthManager, "refreshIfNeeded">;
+  appUpdater: Pick<AppUpdater, "handleResume">;
   /** Never rejects. */
   rewarmAfterWake?: (config: AppConfig, reason: string) => Promise<unknown>;
 };
 
-export function createPowerEvents(
-  state: ControllerState,
-  liveSettings: Pick<LiveSettings, "syncSharedPreferencesAfterAuth">,
-  { rewarmAfterWake }: PowerEventsOptions = {},
-) {
+export function createPowerEvents({
+  liveSettings,
+  accountPreferences,
+  authManager,
+  appUpdater,
+  rewarmAfterWake,
+}: PowerEventsOptions) {
   function sendPowerEvent(type: PowerEventType, extra: Partial<PowerEventPayload> = {}): void {
     const payload: PowerEventPayload = { type, triggeredAtMs: Date.now(), ...extra };
-    for (const window of [getEngineWindow(), getPanelWindow()]) {
-      state.ipcRegistry?.send(window, "power-event", payload);
-    }
+    sendToSurface("engine", "power-event", payload);
+    sendToSurface("copilot-panel", "power-event", payload);
   }
 
   /** Runs once for a recovery, also when several wake events share it. */
   function onRecoveryStart(type: WakeType): void {
     registerHotkey.resetInputState(`wake-recovery:${type}`);
-    if (state.configState) void rewarmAfterWake?.(state.configState.config, `wake-${type}`);
+    void rewarmAfterWake?.(liveSettings.getConfig(), `wake-${type}`);
   }
 
   async function recoverWindows(type: WakeType): Promise<number> {
@@ -62,9 +65,8 @@ export function createPowerEvents(
 
   async function refreshAccountAfterWake(label: string, pullPreferences: boolean): Promise<void> {
     try {
-      if (!state.authManager) return;
-      await state.authManager.refreshIfNeeded({ force: false });
-      if (pullPreferences) await liveSettings.syncSharedPreferencesAfterAuth();
+      await authManager.refreshIfNeeded({ force: false });
+      if (pullPreferences) await accountPreferences.syncSharedPreferencesAfterAuth();
     } catch (error) {
       console.info(`${label} auth refresh skipped:`, errorMessage(error));
     }
@@ -82,7 +84,7 @@ export function createPowerEvents(
     },
     handleResume(): void {
       void handleWakePowerEvent("resume");
-      state.appUpdater?.handleResume();
+      appUpdater.handleResume();
       void refreshAccountAfterWake("Resume", true);
     },
     handleUnlockScreen(): void {

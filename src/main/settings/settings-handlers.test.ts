@@ -11,30 +11,19 @@ import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
 import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
 import { getSharedPreferencesFromConfig } from "../../shared/settings/shared-preferences.ts";
 import { simplemerge } from "../../shared/settings/simplemerge.ts";
-import { type ControllerState, createControllerState } from "../app/controller-state.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
+import * as fakeShell from "../surfaces/fake-shell.ts";
+import { windowState } from "../surfaces/window-state.ts";
+import { type AccountPreferences, createAccountPreferences } from "./account-preferences.ts";
 import { loadConfig, saveConfig } from "./config-file.ts";
 import { createLiveSettings, type LiveSettings } from "./live-settings.ts";
 import { register } from "./settings-handlers.ts";
 
-const shell = vi.hoisted(() => ({ folder: "", focusedWindow: "" }));
-vi.mock("electron", () => ({
-  app: { getPath: () => shell.folder, getVersion: () => "1.0.0", isPackaged: false },
+const shell = vi.hoisted(() => ({ folder: "" }));
+vi.mock("electron", async () => ({
+  ...(await import("../surfaces/fake-shell.ts")),
+  app: { getPath: () => shell.folder, getAppPath: () => "", getVersion: () => "1.0.0" },
   net: { fetch: (address: string, init: RequestInit) => fetch(address, init) },
-  nativeTheme: {},
-  BrowserWindow: { getFocusedWindow: () => shell.focusedWindow },
-}));
-vi.mock("../windows/window-manager.ts", () => ({
-  applyOverlayConfig: vi.fn(),
-  getEngineWindow: () => "engine",
-  getMainWindow: () => "main",
-  getPanelWindow: () => "panel",
-  reassertOverlayIfActive: vi.fn(),
-  setOverlayImproveEnabled: vi.fn(),
-  resetQuickRecordingCancelState: vi.fn(),
-  resetBacktickToggleState: vi.fn(),
-  syncQuickRecordingCancelHotkey: vi.fn(),
-  syncBacktickToggleHotkey: vi.fn(),
 }));
 vi.mock("../native/hotkeys.ts", () => ({ registerHotkey: vi.fn() }));
 
@@ -82,15 +71,17 @@ function createPreferencesService(hints: string[]) {
 
 let server: Server;
 let service: ReturnType<typeof createPreferencesService>["service"];
-let state: ControllerState;
 let live: LiveSettings;
+let account: AccountPreferences;
 let authState: PublicAuthState;
 let sent: unknown[][];
 const scheduleLocalModelWarmup = vi.fn();
 let call: (channel: string, argument?: unknown) => Promise<Record<string, unknown>>;
 
+const surfaceOf = (window: unknown) =>
+  Object.entries(windowState.windows).find(([, known]) => known === window)?.[0];
 const fileBytes = () => readFileSync(path.join(shell.folder, "config.json"));
-const liveConfig = () => state.configState?.config as AppConfig;
+const liveConfig = () => live.getConfig();
 const hintsOf = (preferences: Preferences) =>
   (preferences.cleanupRules as AppConfig["cleanupRules"]).vocabularyHints;
 const withHints = (...vocabularyHints: string[]) => ({ cleanupRules: { vocabularyHints } });
@@ -103,7 +94,7 @@ function signIn(userId: string): void {
     userId,
     entitlements: { ...entitlements, preferencesAccess: true, cloudAccess: true },
   };
-  live.handleAuthStateChanged(authState);
+  account.handleAuthStateChanged(authState);
 }
 
 beforeEach(async () => {
@@ -116,24 +107,29 @@ beforeEach(async () => {
 
   saveConfig(DEFAULT_CONFIG);
   sent = [];
-  state = createControllerState();
-  state.configState = loadConfig();
-  state.runtimePolicyState = { config: policy as RuntimePolicy, configPath: null };
-  state.ipcRegistry = {
-    send: (...message: unknown[]) => sent.push(message),
-  } as unknown as ControllerState["ipcRegistry"];
+  for (const surface of ["engine", "main", "copilot-panel"] as const) {
+    windowState.windows[surface] = new fakeShell.BrowserWindow({}) as never;
+  }
+  windowState.registry = {
+    send: (window: unknown, channel: string) => sent.push([surfaceOf(window), channel]) > 0,
+  } as never;
   const getCloudAuthHeaders = () => ({ Authorization: "Bearer token" });
   const renewToken = async () => {
     service.isTokenExpired = false;
     return authState;
   };
-  state.authManager = {
-    getAuthState: () => authState,
-    getCloudAuthHeaders,
-    refreshIfNeeded: async () => authState,
-    refresh: renewToken,
-  } as unknown as ControllerState["authManager"];
-  live = createLiveSettings(state);
+  live = createLiveSettings(loadConfig().config);
+  account = createAccountPreferences({
+    liveSettings: live,
+    authManager: {
+      getAuthState: () => authState,
+      getCloudAuthHeaders,
+      refreshIfNeeded: async () => authState,
+      refresh: renewToken,
+    },
+    runtimePolicy: policy as RuntimePolicy,
+    loadedFromDisk: true,
+  });
 
   const ctx: Partial<IpcHandlerContext> = {
     getConfig: liveConfig,
@@ -143,7 +139,7 @@ beforeEach(async () => {
     getCloudAuthHeaders,
     refreshAuth: renewToken,
     scheduleLocalModelWarmup,
-    ensureSharedPreferencesPulled: live.ensureSharedPreferencesPulled,
+    ensureSharedPreferencesPulled: account.ensureSharedPreferencesPulled,
   };
   const handlers = new Map<string, (sender: unknown, argument: unknown) => never>();
   register(ctx as IpcHandlerContext, { handle: handlers.set.bind(handlers) } as never);
@@ -161,7 +157,7 @@ afterEach(async () => {
 
 describe("saving settings", () => {
   it("refuses a change of the account's part while the cloud cannot be reached", async () => {
-    await live.syncSharedPreferencesAfterAuth();
+    await account.syncSharedPreferencesAfterAuth();
     const before = { bytes: fileBytes(), config: liveConfig() };
     await new Promise((resolve) => server.close(resolve));
     server.closeAllConnections();
@@ -201,7 +197,7 @@ describe("saving settings", () => {
   it("asks for the right that each save needs", async () => {
     const denied = { success: false, error: "Sign in to use this app." };
     const route = (mode: string) => ({ routing: { transcription: { mode } } });
-    await live.syncSharedPreferencesAfterAuth();
+    await account.syncSharedPreferencesAfterAuth();
     authState.entitlements.cloudAccess = false;
     expect(await call("save-config", route("local"))).toMatchObject({ success: true });
     expect(await call("save-config", route("cloud"))).toEqual(denied);
@@ -227,7 +223,7 @@ describe("saving settings", () => {
   });
 
   it("empties what a cleanup form leaves out, but for its rules", async () => {
-    await live.syncSharedPreferencesAfterAuth();
+    await account.syncSharedPreferencesAfterAuth();
     const replace = [{ pattern: "a", replace: "b", flags: "g" }];
     await call("save-cleanup-rules", { replace, otherInstructions: "x", vocabularyHints: ["y"] });
     expect(await call("save-cleanup-rules", {})).toMatchObject({
@@ -244,7 +240,7 @@ describe("saving settings", () => {
   });
 
   it("lays its change over what another computer wrote meanwhile, once", async () => {
-    await live.syncSharedPreferencesAfterAuth();
+    await account.syncSharedPreferencesAfterAuth();
     const otherWrites = (output: object) => {
       service.preferences = { ...service.preferences, output };
       service.version += 1;
@@ -269,14 +265,14 @@ describe("saving settings", () => {
   });
 
   it("tries once more under a new token", async () => {
-    await live.syncSharedPreferencesAfterAuth();
+    await account.syncSharedPreferencesAfterAuth();
     service.isTokenExpired = true;
     expect(await call("save-config", withHints("x"))).toMatchObject({ success: true });
     expect(hintsOf(service.preferences)).toEqual(["x"]);
   });
 
   it("gives way when the settings or the account changed while the cloud answered", async () => {
-    await live.syncSharedPreferencesAfterAuth();
+    await account.syncSharedPreferencesAfterAuth();
     service.beforeWrite = () => live.setActiveConfig(structuredClone(liveConfig()));
     expect(await call("save-config", withHints("x"))).toMatchObject({
       error: "Settings changed while saving. Refresh and try again.",
@@ -307,7 +303,7 @@ describe("saving settings", () => {
   });
 
   it("keeps language and last choice where the transcription form leaves them open", async () => {
-    await live.syncSharedPreferencesAfterAuth();
+    await account.syncSharedPreferencesAfterAuth();
     const modes = {
       transcription: {
         improveWriting: { startMode: "remember", lastSelection: false },
@@ -332,7 +328,7 @@ describe("saving settings", () => {
   });
 
   it("resets every setting of the settings pages and keeps the window", async () => {
-    await live.syncSharedPreferencesAfterAuth();
+    await account.syncSharedPreferencesAfterAuth();
     const kept = {
       name: "Mine",
       window: { width: 800 },
@@ -349,9 +345,9 @@ describe("saving settings", () => {
 
 describe("the live settings", () => {
   it("follow the account: defaults at a change, its own values after a pull", async () => {
-    await live.syncSharedPreferencesAfterAuth();
+    await account.syncSharedPreferencesAfterAuth();
     expect(liveConfig().cleanupRules.vocabularyHints).toEqual(["Ada", "Lovelace"]);
-    expect(sent.map(([target, channel]) => [target, channel])).toEqual([
+    expect(sent).toEqual([
       ["engine", "config-state-changed"],
       ["main", "config-state-changed"],
     ]);
@@ -361,35 +357,38 @@ describe("the live settings", () => {
 
   it("come with the start also when the token has run out", async () => {
     service.isTokenExpired = true;
-    await live.refreshStartupAuthAndPreferences();
+    await account.refreshStartupAuthAndPreferences();
     expect(liveConfig().cleanupRules.vocabularyHints).toEqual(["Ada", "Lovelace"]);
   });
 
   it("come late when the account could not be reached at the start", async () => {
     service.gatewayPage = "<title>Accept the terms of this network</title>";
-    await live.refreshStartupAuthAndPreferences();
-    expect(state.hasPulledPreferences).toBe(false);
+    await account.refreshStartupAuthAndPreferences();
+    expect(liveConfig().cleanupRules).toEqual(DEFAULT_CONFIG.cleanupRules);
     service.gatewayPage = "";
-    live.handleAuthStateChanged({ ...authState, lastRefreshAt: "2026-01-05T10:00:00.000Z" });
-    await vi.waitFor(() => expect(state.hasPulledPreferences).toBe(true));
-    expect(liveConfig().cleanupRules.vocabularyHints).toEqual(["Ada", "Lovelace"]);
+    account.handleAuthStateChanged({ ...authState, lastRefreshAt: "2026-01-05T10:00:00.000Z" });
+    await vi.waitFor(() =>
+      expect(liveConfig().cleanupRules.vocabularyHints).toEqual(["Ada", "Lovelace"]),
+    );
   });
 
   it("are looked at again when the user comes back to the main window, now and then", async () => {
-    for (const window of ["panel", "main", "main"]) {
-      shell.focusedWindow = window;
-      live.handleWindowFocus();
+    for (const surface of ["copilot-panel", "main", "main"] as const) {
+      const window = windowState.windows[surface] as unknown as fakeShell.BrowserWindow;
+      window.focused = true;
+      account.handleWindowFocus();
+      window.focused = false;
     }
-    await vi.waitFor(() => expect(state.hasPulledPreferences).toBe(true));
+    await vi.waitFor(() => expect(hintsOf(liveConfig())).toEqual(["Ada", "Lovelace"]));
     expect(service.reads).toBe(1);
   });
 
   it("drop a pull that a save or another account overtook, and pull again for the account", async () => {
-    const overtakenBySave = live.syncSharedPreferencesAfterAuth();
+    const overtakenBySave = account.syncSharedPreferencesAfterAuth();
     await call("save-config", { app: { audioCues: { start: false } } });
     await overtakenBySave;
     expect(liveConfig().cleanupRules.vocabularyHints).toEqual(["Ada", "Lovelace"]);
-    const overtakenByAccount = live.syncSharedPreferencesAfterAuth();
+    const overtakenByAccount = account.syncSharedPreferencesAfterAuth();
     signIn("eve");
     await overtakenByAccount;
     expect(liveConfig().app.audioCues.start).toBe(false);

@@ -22,15 +22,14 @@ import type { IpcHandlerContext } from "../app/handler-context.ts";
 import { applyNativeTheme } from "../app/theme.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
 import { registerHotkey } from "../native/hotkeys.ts";
+import { setOverlayImproveEnabled } from "../overlay/overlay-improve-toggle.ts";
+import { applyOverlayConfig } from "../overlay/overlay-settings.ts";
 import {
-  applyOverlayConfig,
-  getEngineWindow,
   resetBacktickToggleState,
   resetQuickRecordingCancelState,
-  setOverlayImproveEnabled,
   syncBacktickToggleHotkey,
   syncQuickRecordingCancelHotkey,
-} from "../windows/window-manager.ts";
+} from "../overlay/recording-shortcuts.ts";
 import { persistConfigWithSharedSync, persistLocalConfig } from "./persist-settings.ts";
 import { buildAllSettingsResetPatch, buildSectionResetPatch } from "./settings-reset.ts";
 import { applyWindowsStartupSettings } from "./windows-startup.ts";
@@ -60,7 +59,7 @@ function applyImproveWriting(saved: AppConfig): void {
 function restartHotkeys(saved: AppConfig): void {
   resetQuickRecordingCancelState();
   resetBacktickToggleState();
-  registerHotkey(saved, getEngineWindow);
+  registerHotkey(saved);
   syncQuickRecordingCancelHotkey();
   syncBacktickToggleHotkey();
 }

@@ -16,6 +16,8 @@ import { electronNetFetch } from "../cloud/cloud-fetch.ts";
 const SYNC_TIMEOUT_MS = 10_000;
 const CONFLICT_STATUS = 409;
 
+export const SETTINGS_CHANGED = "Settings changed while saving. Refresh and try again.";
+
 type Fields = Record<string, unknown>;
 type Service = { runtimePolicy: RuntimePolicy; authHeaders: Record<string, string> };
 

@@ -1,128 +1,138 @@
 import type { PublicAuthState } from "../../shared/cloud/account.ts";
+import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
 import { countAccountUsage } from "../account/account-usage-stats.ts";
 import type { AuthManager } from "../account/auth-manager.ts";
-import type { ControllerState } from "../app/controller-state.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
+import type { AppUpdater } from "../cloud/app-updater.ts";
+import type { HistoryStore } from "../history/history-store.ts";
 import { registerHotkey } from "../native/hotkeys.ts";
-import type { LiveSettings } from "../settings/live-settings.ts";
-import { trackSettingChanges } from "../telemetry/setting-changes.ts";
 import {
-  getMainWindow,
   showStartupHotkeyLoadingToast,
   showStartupHotkeyReadyToast,
-} from "../windows/window-manager.ts";
+} from "../overlay/startup-hotkey-toast.ts";
+import type { AccountPreferences } from "../settings/account-preferences.ts";
+import type { LiveSettings } from "../settings/live-settings.ts";
+import { getMainWindow } from "../surfaces/window-state.ts";
+import type { AnalyticsClient } from "../telemetry/analytics-client.ts";
+import { trackSettingChanges } from "../telemetry/setting-changes.ts";
+import type { StartupBackgroundCoordinator } from "./background-coordinator.ts";
 import { logStartup } from "./startup-log.ts";
 
-/** The controller as its handler modules see it. Everything is read when it is asked for. */
-export function createHandlerContext(
-  state: ControllerState,
-  liveSettings: LiveSettings,
-): IpcHandlerContext {
-  const capture = (name: string, properties = {}) => state.analytics?.capture(name, properties);
+/** A database that can't be opened stops nothing: its requests answer with the error. */
+export type OpenedHistory = { store: HistoryStore | null; error: string | null };
 
-  function getConfig() {
-    if (!state.configState) throw new Error("The settings are not loaded yet.");
-    return state.configState.config;
-  }
+export interface ControllerServices {
+  runtimePolicy: RuntimePolicy;
+  liveSettings: LiveSettings;
+  accountPreferences: AccountPreferences;
+  authManager: AuthManager;
+  history: OpenedHistory;
+  appUpdater: AppUpdater;
+  startupTasks: StartupBackgroundCoordinator;
+  /** Null when it is off or failed to start. */
+  analytics: AnalyticsClient | null;
+}
 
-  function account(): AuthManager {
-    if (!state.authManager) throw new Error("The account is not loaded yet.");
-    return state.authManager;
-  }
+/** The controller as its handler modules see it. */
+export function createHandlerContext({
+  runtimePolicy,
+  liveSettings,
+  accountPreferences,
+  authManager,
+  history,
+  appUpdater,
+  startupTasks,
+  analytics,
+}: ControllerServices): IpcHandlerContext {
+  const capture = (name: string, properties = {}) => analytics?.capture(name, properties);
+  /** Somebody pressed the hotkey before it could do anything, and waits to hear that it works. */
+  let wasHotkeyTriedTooEarly = false;
 
   async function signIn(): Promise<PublicAuthState> {
     const method = "browser";
     capture("sign_in_started");
     let authState: PublicAuthState;
     try {
-      authState = await account().signIn();
+      authState = await authManager.signIn();
     } catch (error) {
       capture("sign_in_failed", { method, reason: "error" });
       throw error;
     }
     if (authState.isAuthenticated) capture("signed_in", { method });
     else capture("sign_in_failed", { method, reason: "not_completed" });
-    await liveSettings.syncSharedPreferencesAfterAuth();
-    return account().getAuthState();
+    await accountPreferences.syncSharedPreferencesAfterAuth();
+    return authManager.getAuthState();
   }
 
   return {
     getMainWindow,
-    getConfig,
+    getConfig: liveSettings.getConfig,
     setConfig(next, options) {
-      const previous = getConfig();
+      const previous = liveSettings.getConfig();
       liveSettings.setActiveConfig(next, options);
-      trackSettingChanges(state.analytics, previous, next);
+      trackSettingChanges(analytics, previous, next);
     },
-    getRuntimePolicy() {
-      if (!state.runtimePolicyState) throw new Error("The runtime policy is not loaded yet.");
-      return state.runtimePolicyState.config;
-    },
-    getHistoryStore: () => state.historyStore,
-    getHistoryStoreError: () => state.historyStoreError,
-    getAuthState: () => account().getAuthState(),
-    getCloudAuthHeaders: () => account().getCloudAuthHeaders(),
-    appUpdater: null,
-    isVoiceEngineBusy: () => false,
+    getRuntimePolicy: () => runtimePolicy,
+    getHistoryStore: () => history.store,
+    getHistoryStoreError: () => history.error,
+    getAuthState: authManager.getAuthState,
+    getCloudAuthHeaders: authManager.getCloudAuthHeaders,
+    appUpdater,
     signIn,
     async refreshAuth() {
-      await account().refresh({ force: true });
-      await liveSettings.syncSharedPreferencesAfterAuth();
-      return account().getAuthState();
+      await authManager.refresh({ force: true });
+      await accountPreferences.syncSharedPreferencesAfterAuth();
+      return authManager.getAuthState();
     },
-    preflightAuthRefresh: () => account().refreshForCloudPreflight(),
-    ensureFreshCloudAuth: (options) => account().ensureFreshCloudAuth(options),
-    syncAccountProfile: () => account().syncAccountProfile(),
+    preflightAuthRefresh: authManager.refreshForCloudPreflight,
+    ensureFreshCloudAuth: authManager.ensureFreshCloudAuth,
+    syncAccountProfile: authManager.syncAccountProfile,
     async getAccountStats() {
-      if (!state.historyStore) {
-        throw new Error(state.historyStoreError || "Activity history is unavailable.");
-      }
+      if (!history.store) throw new Error(history.error || "Activity history is unavailable.");
       return countAccountUsage({
-        activity: state.historyStore.readActivity(),
+        activity: history.store.readActivity(),
         timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
       });
     },
     async signOut() {
       // While it still belongs to the person who leaves.
-      if (account().getAuthState().isAuthenticated) capture("signed_out");
-      return account().signOut();
+      if (authManager.getAuthState().isAuthenticated) capture("signed_out");
+      return authManager.signOut();
     },
-    ensureSharedPreferencesPulled: liveSettings.ensureSharedPreferencesPulled,
+    ensureSharedPreferencesPulled: accountPreferences.ensureSharedPreferencesPulled,
     trackRendererEvent(name, properties) {
-      state.analytics?.capture(name, properties, { fromRenderer: true });
+      analytics?.capture(name, properties, { fromRenderer: true });
     },
     onTextDelivered: (outcome) => capture("result_delivered", { outcome }),
-    onEngineStatePatch: null,
     onStartupHotkey({ status }) {
       if (status !== "renderer-unavailable") return;
-      state.startupHotkeyAttemptedWhileUnavailable = true;
+      wasHotkeyTriedTooEarly = true;
       registerHotkey.clearLatchedState("renderer-unavailable");
       showStartupHotkeyLoadingToast();
     },
     onHotkeyReady() {
       logStartup("hotkey-ready");
-      if (!state.startupHotkeyAttemptedWhileUnavailable) return;
-      state.startupHotkeyAttemptedWhileUnavailable = false;
+      if (!wasHotkeyTriedTooEarly) return;
+      wasHotkeyTriedTooEarly = false;
       showStartupHotkeyReadyToast();
     },
     onHotkeyNotReady() {
-      state.startupHotkeyAttemptedWhileUnavailable = false;
+      wasHotkeyTriedTooEarly = false;
     },
     onOverlayRendererReady: () => logStartup("overlay-renderer-ready"),
     onOverlayFirstPaint({ sequence }) {
       const isKnown = sequence !== undefined && Number.isFinite(sequence);
       logStartup("overlay-first-paint", isKnown ? { sequence: Math.round(sequence) } : {});
     },
-    onEngineReady: () => logStartup("engine-ready"),
     onMainRendererMounted() {
       logStartup("main-renderer-mounted");
-      state.startupBackgroundCoordinator?.startMounted();
+      startupTasks.startMounted();
     },
     onRendererStartupMilestone(stage, details) {
       logStartup(stage, details);
       if (stage !== "main-ui-interactive") return;
-      state.startupBackgroundCoordinator?.startInteractive();
-      state.appUpdater?.startInteractive();
+      startupTasks.startInteractive();
+      appUpdater.startInteractive();
     },
   };
 }

@@ -2,13 +2,14 @@ import type { IpcMain } from "electron";
 import { expect, it, vi } from "vitest";
 import { IPC_CONTRACT } from "../../shared/ipc/contract.ts";
 import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
-import { createControllerState } from "../app/controller-state.ts";
+import type { IpcHandlerContext } from "../app/handler-context.ts";
+import { createEngineHost } from "../ipc/engine-host.ts";
 import { registerHotkey } from "../native/hotkeys.ts";
 import { keyListener } from "../native/scripted-key-listener.fixture.ts";
 import { createLiveSettings } from "../settings/live-settings.ts";
-import { reportEngineReset } from "../surfaces/window-state.ts";
-import { createHandlerContext } from "./create-handler-context.ts";
-import { setupIpcHandlers } from "./handlers.ts";
+import { reportPageGone, reportPageReady } from "../surfaces/page-presence.ts";
+import { type ControllerServices, createHandlerContext } from "./create-handler-context.ts";
+import { createRegistry, setupIpcHandlers } from "./handlers.ts";
 
 const installed = vi.hoisted(() => new Map<string, (...args: unknown[]) => unknown>());
 
@@ -25,11 +26,12 @@ vi.mock(
   () => import("../native/scripted-key-listener.fixture.ts"),
 );
 
-function createContext() {
-  const state = createControllerState();
-  state.configState = { config: DEFAULT_CONFIG, configPath: "", loadedFromDisk: false };
-  return createHandlerContext(state, createLiveSettings(state));
-}
+const createContext = () =>
+  createHandlerContext({
+    liveSettings: createLiveSettings(DEFAULT_CONFIG),
+    accountPreferences: {},
+    authManager: {},
+  } as unknown as ControllerServices);
 
 /** What the features that are still to come will answer. A feature that arrives takes its row out. */
 const STILL_TO_COME = {
@@ -72,7 +74,9 @@ const STILL_TO_COME = {
 };
 
 it("answers every channel of the contract, but for the features still to come", () => {
-  setupIpcHandlers(createContext());
+  const registry = createRegistry();
+  createEngineHost({ registry, onEngineReady: () => {} });
+  setupIpcHandlers(createContext(), registry);
   const missing = Object.entries(IPC_CONTRACT)
     .filter(([channel, { direction }]) => direction !== "event" && !installed.has(channel))
     .map(([channel]) => channel);
@@ -82,17 +86,17 @@ it("answers every channel of the contract, but for the features still to come", 
 it("takes the next press for a new hold when the engine goes in a hands-free recording", () => {
   vi.spyOn(console, "info").mockReturnValue();
   const gestures: unknown[] = [];
-  setupIpcHandlers({
-    ...createContext(),
-    onStartupHotkey: ({ payload }) => gestures.push(payload?.gesture),
-  });
-  registerHotkey(DEFAULT_CONFIG, () => null);
+  const onStartupHotkey: IpcHandlerContext["onStartupHotkey"] = ({ payload }) =>
+    gestures.push(payload?.gesture);
+  setupIpcHandlers({ ...createContext(), onStartupHotkey }, createRegistry());
+  registerHotkey(DEFAULT_CONFIG);
+  reportPageReady("engine");
   const tap = (...keys: string[]) => {
     for (const key of keys) keyListener.emit("keydown", { key });
     for (const key of keys) keyListener.emit("keyup", { key });
   };
   tap("Ctrl", "Meta", "Space");
-  reportEngineReset("render-process-gone:crashed");
+  reportPageGone("engine", "render-process-gone:crashed");
   tap("Ctrl", "Meta");
   registerHotkey.stop();
   expect(gestures).toEqual(["hold-dictation", "latch-dictation", "hold-dictation"]);

@@ -8,30 +8,23 @@ import * as executionGateway from "../cloud/execution-gateway.ts";
 import { registerRealtimeSocketHost } from "../cloud/realtime-socket-host.ts";
 import * as copilot from "../copilot/copilot-handlers.ts";
 import * as history from "../history/history-handlers.ts";
-import { createEngineHost } from "../ipc/engine-host.ts";
 import { createIpcRegistry, type IpcRegistry } from "../ipc/registry.ts";
 import * as system from "../ipc/system-handlers.ts";
 import * as cloudMeeting from "../meetings/cloud-meeting-handlers.ts";
 import * as meetingSettings from "../meetings/meeting-settings-handlers.ts";
 import * as savedMeetings from "../meetings/saved-meeting-handlers.ts";
 import * as activeWindow from "../native/active-window-handlers.ts";
-import {
-  configureHotkeyEventBridge,
-  markHotkeyEngineReady,
-  registerHotkeyLatchStateReset,
-} from "../native/hotkey-event-bridge.ts";
+import { configureHotkeyEventBridge } from "../native/hotkey-event-bridge.ts";
+import { registerHotkeyLatchStateReset } from "../native/hotkey-latch-state-reset.ts";
 import { registerHotkey } from "../native/hotkeys.ts";
 import { systemAudioDucking } from "../native/system-audio-ducking.ts";
 import * as overlay from "../overlay/overlay-handlers.ts";
+import { isDictationRecording } from "../overlay/overlay-state.ts";
 import * as settings from "../settings/settings-handlers.ts";
+import { onPageLost } from "../surfaces/page-presence.ts";
 import { rendererDistDir } from "../surfaces/renderer-page-loader.ts";
+import { getRendererWindows } from "../surfaces/window-state.ts";
 import * as voiceCapability from "../voice-capability/capability-handlers.ts";
-import {
-  getEngineWindow,
-  getMainWindow,
-  getRendererWindows,
-  setEngineLifecycleHandlers,
-} from "../windows/window-manager.ts";
 
 const HANDLER_MODULES = [
   auth,
@@ -43,14 +36,14 @@ const HANDLER_MODULES = [
   meetingSettings,
   savedMeetings,
   overlay,
+  copilot,
   system,
   voiceCapability,
   executionGateway,
   appUpdate,
-  copilot,
 ];
 
-function createRegistry(): IpcRegistry {
+export function createRegistry(): IpcRegistry {
   return createIpcRegistry({
     ipcMain,
     getRendererWindows,
@@ -59,27 +52,21 @@ function createRegistry(): IpcRegistry {
   });
 }
 
-function connectEngine(ctx: IpcHandlerContext, registry: IpcRegistry): void {
-  const engineHost = createEngineHost({
-    registry,
-    getEngineWindow,
-    getViewWindows: () => [getMainWindow()],
-    onEngineReady: () => {
-      markHotkeyEngineReady();
-      ctx.onEngineReady();
-    },
-    onStatePatch: (patch) => ctx.onEngineStatePatch?.(patch),
+function connectHotkeys(ctx: IpcHandlerContext, registry: IpcRegistry): void {
+  const { onStartupHotkey, onHotkeyReady, onHotkeyNotReady } = ctx;
+  configureHotkeyEventBridge({
+    isDictationRecording,
+    onStartupHotkey,
+    onHotkeyReady,
+    onHotkeyNotReady,
   });
-  setEngineLifecycleHandlers({
-    onReset: (reason) => {
-      engineHost.handleEngineReset(reason);
-      // Otherwise the next hold would be taken for the stop of a recording that is gone.
-      registerHotkey.clearLatchedState("engine-reset");
-      // The page that lowered other applications' volume is gone and cannot raise it again.
-      void systemAudioDucking.reset();
-    },
+  registerHotkeyLatchStateReset({ registry, registerHotkey });
+  onPageLost("engine", () => {
+    // Otherwise the next hold would be taken for the stop of a recording that is gone.
+    registerHotkey.clearLatchedState("engine-reset");
+    // The page that lowered other applications' volume is gone and cannot raise it again.
+    void systemAudioDucking.reset();
   });
-  ctx.isVoiceEngineBusy = engineHost.isBusy;
 }
 
 function listenToMainPage(ctx: IpcHandlerContext, registry: IpcRegistry): void {
@@ -96,23 +83,12 @@ function listenToMainPage(ctx: IpcHandlerContext, registry: IpcRegistry): void {
 }
 
 /** Installs everything that pages may ask of the controller, before any page exists. */
-export function setupIpcHandlers(ctx: IpcHandlerContext): IpcRegistry {
-  const registry = ctx.ipcRegistry ?? createRegistry();
-  const shared: IpcHandlerContext = { ...ctx, ipcRegistry: registry };
-  for (const module of HANDLER_MODULES) module.register(shared, registry);
-  configureHotkeyEventBridge({
-    getEngineWindow,
-    registry,
-    onStartupHotkey: ctx.onStartupHotkey,
-    onHotkeyReady: ctx.onHotkeyReady,
-    onHotkeyNotReady: ctx.onHotkeyNotReady,
-  });
-  connectEngine(ctx, registry);
+export function setupIpcHandlers(ctx: IpcHandlerContext, registry: IpcRegistry): void {
+  for (const module of HANDLER_MODULES) module.register(ctx, registry);
+  connectHotkeys(ctx, registry);
   registerRealtimeSocketHost({
     registry,
     getCloudBaseUrl: () => ctx.getRuntimePolicy().cloud.baseUrl,
   });
-  registerHotkeyLatchStateReset({ registry, registerHotkey });
   listenToMainPage(ctx, registry);
-  return registry;
 }

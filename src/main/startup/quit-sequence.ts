@@ -1,25 +1,34 @@
 import { globalShortcut } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
-import type { ControllerState } from "../app/controller-state.ts";
+import type { AppUpdater } from "../cloud/app-updater.ts";
+import type { HistoryStore } from "../history/history-store.ts";
 import { registerHotkey } from "../native/hotkeys.ts";
 import { stopNativeContextReader } from "../native/native-context-reader.ts";
 import { stopNativeSystemAudio } from "../native/native-system-audio.ts";
 import { stopNativeTextWriter } from "../native/native-text-writer.ts";
+import type { AnalyticsClient } from "../telemetry/analytics-client.ts";
 
 const ANALYTICS_TIMEOUT_MS = 500;
 
+/** What the start has built so far: the application may quit before it is done. */
+export const running: {
+  analytics?: AnalyticsClient | null;
+  appUpdater?: AppUpdater;
+  historyStore?: HistoryStore | null;
+} = {};
+
 /** Leaves nothing running. A step that fails must not keep the next from its work. */
-export function shutDownController(state: ControllerState): void {
+export function shutDownController(): void {
   const steps: [name: string, run: () => unknown][] = [
     // Saves its queue before it first waits; what is not sent by then goes out at the next start.
-    ["analytics", () => state.analytics?.shutdown({ timeoutMs: ANALYTICS_TIMEOUT_MS })],
-    ["updater", () => state.appUpdater?.stop()],
+    ["analytics", () => running.analytics?.shutdown({ timeoutMs: ANALYTICS_TIMEOUT_MS })],
+    ["updater", () => running.appUpdater?.stop()],
     ["shortcuts", () => globalShortcut.unregisterAll()],
     ["hotkeys", () => registerHotkey.stop()],
     ["context reader", stopNativeContextReader],
     ["system audio", stopNativeSystemAudio],
     ["text writer", stopNativeTextWriter],
-    ["history", () => state.historyStore?.close()],
+    ["history", () => running.historyStore?.close()],
   ];
   for (const [name, run] of steps) {
     try {

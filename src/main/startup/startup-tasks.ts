@@ -1,8 +1,9 @@
-import type { ControllerState } from "../app/controller-state.ts";
+import { ensurePanelWindowWarm } from "../copilot-panel/panel-sessions.ts";
+import type { HistoryStore } from "../history/history-store.ts";
 import { systemAudioDucking } from "../native/system-audio-ducking.ts";
+import type { AccountPreferences } from "../settings/account-preferences.ts";
 import type { LiveSettings } from "../settings/live-settings.ts";
 import { applyWindowsStartupSettings } from "../settings/windows-startup.ts";
-import { ensurePanelWindowWarm } from "../windows/window-manager.ts";
 import {
   createStartupBackgroundCoordinator,
   type StartupBackgroundCoordinator,
@@ -14,26 +15,31 @@ const RETENTION_DAYS: readonly number[] = [7, 30, 90];
 
 /** Any other retention setting keeps everything. */
 export async function pruneHistoryAfterStartup(
-  { historyStore, configState }: Pick<ControllerState, "historyStore" | "configState">,
+  historyStore: Pick<HistoryStore, "pruneOlderThan">,
+  days: number,
   nowMs = Date.now(),
 ): Promise<void> {
-  const days = configState?.config.app.privacy.historyRetentionDays ?? 0;
-  if (!historyStore || !RETENTION_DAYS.includes(days)) return;
+  if (!RETENTION_DAYS.includes(days)) return;
   await historyStore.pruneOlderThan(new Date(nowMs - days * DAY_MS).toISOString());
 }
 
 /** What waits until the first window stands and can be used. */
-export function createStartupTasks(
-  state: ControllerState,
-  liveSettings: LiveSettings,
-): StartupBackgroundCoordinator {
+export function createStartupTasks({
+  liveSettings,
+  accountPreferences,
+  historyStore,
+}: {
+  liveSettings: LiveSettings;
+  accountPreferences: AccountPreferences;
+  historyStore: HistoryStore | null;
+}): StartupBackgroundCoordinator {
   return createStartupBackgroundCoordinator({
     mountedTasks: [
       {
         name: "windows-startup-settings",
-        run: () => state.configState && applyWindowsStartupSettings(state.configState.config),
+        run: () => applyWindowsStartupSettings(liveSettings.getConfig()),
       },
-      { name: "auth-and-preferences", run: liveSettings.refreshStartupAuthAndPreferences },
+      { name: "auth-and-preferences", run: accountPreferences.refreshStartupAuthAndPreferences },
       { name: "volume-after-kill", run: systemAudioDucking.restoreAfterKill },
     ],
     interactiveTasks: [
@@ -44,7 +50,15 @@ export function createStartupTasks(
           return ensurePanelWindowWarm("app-startup");
         },
       },
-      { name: "history-prune", run: () => pruneHistoryAfterStartup(state) },
+      {
+        name: "history-prune",
+        run: () =>
+          historyStore &&
+          pruneHistoryAfterStartup(
+            historyStore,
+            liveSettings.getConfig().app.privacy.historyRetentionDays,
+          ),
+      },
     ],
   });
 }

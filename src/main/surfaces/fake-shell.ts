@@ -58,6 +58,7 @@ export class FakePage extends EventEmitter {
 export class BrowserWindow extends EventEmitter {
   static opened: BrowserWindow[] = [];
   static getAllWindows = () => BrowserWindow.opened;
+  static getFocusedWindow = () => BrowserWindow.opened.find(({ focused }) => focused) ?? null;
   webContents = new FakePage();
   visible = false;
   focused = false;

@@ -1,13 +1,8 @@
 import { type BrowserWindow, dialog } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import { type RendererSurface, SURFACE_PAGES } from "../../shared/ipc/surface-pages.ts";
-import {
-  markHotkeyEngineNotReady,
-  markHotkeyEngineReady,
-  markHotkeyOverlayRendererNotReady,
-  markHotkeyOverlayRendererReady,
-} from "../native/hotkey-event-bridge.ts";
 import { OVERLAY_LIFECYCLE_TIMING } from "./overlay-lifecycle-timing.ts";
+import { doubtPage, reportPageLoading, reportPageReady } from "./page-presence.ts";
 import {
   developmentOrigin,
   loadRendererPage,
@@ -63,18 +58,9 @@ export async function requestRendererHealth(
   return windowState.registry.requestRendererHealth(window, label, WAKE_RENDERER_HEALTH_TIMEOUT_MS);
 }
 
-const reloadListeners = new Map<RendererSurface, () => void>([
-  ["overlay", () => void markHotkeyOverlayRendererNotReady()],
-]);
-
-/** `listener` runs right before a recovery reloads that surface's page. */
-export function onRendererReloading(surface: RendererSurface, listener: () => void): void {
-  reloadListeners.set(surface, listener);
-}
-
-function markRendererReady(label: RendererSurface): void {
-  if (label === "engine") markHotkeyEngineReady();
-  if (label === "overlay") markHotkeyOverlayRendererReady();
+/** The panel's page is healthy before it can take a conversation: it says itself when it can. */
+function reportHealthyPage(label: RendererSurface): void {
+  if (label !== "copilot-panel") reportPageReady(label);
 }
 
 /** Also a load that failed because the page's process ended: nothing else would try again. */
@@ -127,7 +113,7 @@ async function reloadRendererWindowAfterWake(
   health: object,
 ): Promise<RendererRecoveryResult> {
   const pageName = SURFACE_PAGES[label];
-  reloadListeners.get(label)?.();
+  reportPageLoading(label, "reload");
   console.warn(`[${label}] wake renderer health failed; reloading ${pageName}.`, {
     reason,
     health,
@@ -136,7 +122,7 @@ async function reloadRendererWindowAfterWake(
     const isLast = attempt >= WAKE_RENDERER_RELOAD_MAX_ATTEMPTS;
     try {
       if (!(await attemptReload(window, label, { isLast }))) return null;
-      markRendererReady(label);
+      reportHealthyPage(label);
       console.warn(`[${label}] wake renderer reload completed.`, { pageName, attempt });
       return true;
     } catch (error) {
@@ -167,7 +153,7 @@ async function recoverRendererWindowAfterWake(
   if (forceReload) return reloadRendererWindowAfterWake(window, label, reason, { forced: true });
   const health = await requestRendererHealth(window, label);
   if (health.ok) {
-    markRendererReady(label);
+    reportHealthyPage(label);
     console.info(`[${label}] wake renderer health ok`, health);
     return false;
   }
@@ -235,7 +221,8 @@ export function recoverRendererWindowsAfterWake(
     console.warn("Wake renderer recovery coalesced.", { reason });
     return wakeRecovery;
   }
-  markHotkeyEngineNotReady();
+  // Until it has answered, a hotkey would start a recording in a page that may be dead.
+  doubtPage("engine");
   const recover = async () => {
     try {
       onStart?.();

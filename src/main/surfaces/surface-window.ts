@@ -7,11 +7,14 @@ import {
 } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import { type RendererSurface, SURFACE_PAGES } from "../../shared/ipc/surface-pages.ts";
+import { reportPageGone, reportPageLoading } from "./page-presence.ts";
+import { lockToSurfacePage } from "./renderer-page-loader.ts";
 import {
   attachDevRendererLoadRecovery,
   getRendererSupervisor,
   loadSurfacePage,
 } from "./surface-recovery.ts";
+import { windowState } from "./window-state.ts";
 
 /** Isolation that every page of the application shares, bridge or no bridge. */
 export const ISOLATED_WEB_PREFERENCES: WebPreferences = Object.freeze({
@@ -25,6 +28,22 @@ export const RENDERER_WEB_PREFERENCES: WebPreferences = Object.freeze({
   ...ISOLATED_WEB_PREFERENCES,
   preload: path.join(app.getAppPath(), "src/preload/bridge.cjs"),
 });
+
+/** Makes the window the surface's own: from here on its page is trusted, and followed. */
+export function adoptSurfaceWindow(window: BrowserWindow, surface: RendererSurface): void {
+  windowState.windows[surface] = window;
+  lockToSurfacePage(window, surface);
+  const page = window.webContents;
+  page.on("did-start-loading", () => reportPageLoading(surface, "loading"));
+  page.on("render-process-gone", (_event, details) =>
+    reportPageGone(surface, `render-process-gone:${details?.reason || "unknown"}`),
+  );
+  window.on("closed", () => {
+    if (windowState.windows[surface] !== window) return;
+    windowState.windows[surface] = null;
+    reportPageGone(surface, "closed");
+  });
+}
 
 export function startLoadingSurfacePage(window: BrowserWindow, surface: RendererSurface): void {
   attachDevRendererLoadRecovery(window, surface);

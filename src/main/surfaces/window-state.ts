@@ -1,15 +1,12 @@
-import type { BrowserWindow, Tray } from "electron";
+import type { BrowserWindow } from "electron";
 import type { EventChannelName, PayloadOf } from "../../shared/ipc/contract.ts";
 import type { RendererSurface } from "../../shared/ipc/surface-pages.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
+import { isPageGone } from "./page-presence.ts";
 
 export type SurfaceWindowMap = Record<RendererSurface, BrowserWindow | null>;
 
-export interface EngineLifecycleHandlers {
-  onReset?: (reason: string) => void;
-}
-
-/** What every file of this folder shares. A stored window may already be on its way out. */
+/** What all windows share. A stored window may already be on its way out. */
 export const windowState = {
   windows: {
     main: null,
@@ -18,11 +15,17 @@ export const windowState = {
     "overlay-preview": null,
     "copilot-panel": null,
   } as SurfaceWindowMap,
-  tray: null as Tray | null,
   registry: null as IpcRegistry | null,
-  engineLifecycle: {} as EngineLifecycleHandlers,
   appQuitting: false,
 };
+
+export function setIpcRegistry(registry: IpcRegistry | null = null): void {
+  windowState.registry = registry;
+}
+
+export const getRendererWindows = (): SurfaceWindowMap => windowState.windows;
+export const getMainWindow = (): BrowserWindow | null => windowState.windows.main;
+export const getEngineWindow = (): BrowserWindow | null => getLiveWindow("engine");
 
 export function isLiveWindow(window: BrowserWindow | null | undefined): window is BrowserWindow {
   return Boolean(window && !window.isDestroyed());
@@ -33,23 +36,12 @@ export function getLiveWindow(surface: RendererSurface): BrowserWindow | null {
   return isLiveWindow(window) ? window : null;
 }
 
+/** The way to tell a page something. False when there is no page that could hear it. */
 export function sendToSurface<Channel extends EventChannelName>(
   surface: RendererSurface,
   channel: Channel,
   payload: PayloadOf<Channel>,
 ): boolean {
-  const window = getLiveWindow(surface);
+  const window = isPageGone(surface) ? null : getLiveWindow(surface);
   return window ? (windowState.registry?.send(window, channel, payload) ?? false) : false;
-}
-
-const engineResetListeners: (() => void)[] = [];
-
-/** For what must not outlive the engine's page, whatever ended it. */
-export function onEngineReset(listener: () => void): void {
-  engineResetListeners.push(listener);
-}
-
-export function reportEngineReset(reason: string): void {
-  windowState.engineLifecycle.onReset?.(reason);
-  for (const listener of engineResetListeners) listener();
 }

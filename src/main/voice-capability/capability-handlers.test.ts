@@ -3,6 +3,7 @@ import { signedOutAuthState } from "../../shared/cloud/account.ts";
 import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
 import type { VoiceCapabilitySnapshot } from "../../shared/voice-capability/voice-start.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
+import { windowState } from "../surfaces/window-state.ts";
 import { register } from "./capability-handlers.ts";
 
 const getMacPermissionStatus = vi.hoisted(() => vi.fn());
@@ -17,18 +18,15 @@ it("tells an open main window, and lets no question that macOS cannot answer blo
   let isClosed = true;
   const sent: VoiceCapabilitySnapshot[] = [];
   const ctx: Partial<IpcHandlerContext> = {
-    getMainWindow: () => ({ isDestroyed: () => isClosed }) as never,
     getAuthState: signedOutAuthState,
     getConfig: () => DEFAULT_CONFIG,
   };
-  register(
-    ctx as IpcHandlerContext,
-    {
-      handle: () => {},
-      send: (_window: unknown, _channel: string, snapshot: VoiceCapabilitySnapshot) =>
-        sent.push(snapshot),
-    } as never,
-  );
+  windowState.windows.main = { isDestroyed: () => isClosed } as never;
+  windowState.registry = {
+    send: (_window: unknown, _channel: string, snapshot: VoiceCapabilitySnapshot) =>
+      sent.push(snapshot) > 0,
+  } as never;
+  register(ctx as IpcHandlerContext, { handle: () => {} } as never);
 
   ctx.publishVoiceCapability?.();
   isClosed = false;

@@ -1,6 +1,7 @@
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
 import { getMacPermissionStatus } from "../ipc/system-handlers.ts";
+import { getLiveWindow, sendToSurface } from "../surfaces/window-state.ts";
 import { createVoiceCapabilityService, type VoiceCapabilityReaders } from "./capability-service.ts";
 
 /** Adds the service and its publisher to the context, for the handlers that change what it reports. */
@@ -15,9 +16,8 @@ export function register(
   });
   ctx.voiceCapabilityService = service;
   ctx.publishVoiceCapability = () => {
-    const mainWindow = ctx.getMainWindow();
-    if (!mainWindow || mainWindow.isDestroyed()) return;
-    registry.send(mainWindow, "voice-capability-state", service.refresh());
+    if (!getLiveWindow("main")) return;
+    sendToSurface("main", "voice-capability-state", service.refresh());
   };
   registry.handle("voice-capability-get", () => service.refresh());
 }

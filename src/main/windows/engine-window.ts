@@ -1,39 +1,28 @@
 import { BrowserWindow } from "electron";
-import { markHotkeyEngineNotReady } from "../native/hotkey-event-bridge.ts";
 import { handleEngineVoiceInterruption } from "../overlay/overlay-indicator.ts";
 import { answerPagePermissions } from "../surfaces/page-permissions.ts";
-import { lockToSurfacePage } from "../surfaces/renderer-page-loader.ts";
-import { getRendererSupervisor, onRendererReloading } from "../surfaces/surface-recovery.ts";
+import { onPageLost } from "../surfaces/page-presence.ts";
+import { getRendererSupervisor } from "../surfaces/surface-recovery.ts";
 import {
+  adoptSurfaceWindow,
   RENDERER_WEB_PREFERENCES,
   relayPageConsole,
   startLoadingSurfacePage,
 } from "../surfaces/surface-window.ts";
-import {
-  getLiveWindow,
-  reportEngineReset,
-  sendToSurface,
-  windowState,
-} from "../surfaces/window-state.ts";
+import { getLiveWindow, sendToSurface, windowState } from "../surfaces/window-state.ts";
 import { endEngineWhenItHangs } from "./hung-engine.ts";
 
-function resetEngine(reason: string): void {
-  markHotkeyEngineNotReady();
-  reportEngineReset(reason);
+onPageLost("engine", () => {
   if (!windowState.appQuitting) handleEngineVoiceInterruption();
-}
-
-onRendererReloading("engine", () => resetEngine("reload"));
+});
 
 function recoverFromEngineFailures(window: BrowserWindow): void {
   const supervisor = getRendererSupervisor("engine");
   window.webContents.on("render-process-gone", (_event, details) => {
     const reason = details?.reason || "unknown";
-    const resetReason = `render-process-gone:${reason}`;
     console.error("[engine] process gone:", reason);
-    resetEngine(resetReason);
     if (!windowState.appQuitting && reason !== "clean-exit") {
-      void supervisor.recover(resetReason, { forceReload: true });
+      void supervisor.recover(`render-process-gone:${reason}`, { forceReload: true });
     }
   });
   window.webContents.on("unresponsive", () => {
@@ -65,16 +54,12 @@ export function createEngineWindow(): BrowserWindow {
       autoplayPolicy: "no-user-gesture-required",
     },
   });
-  windowState.windows.engine = window;
+  adoptSurfaceWindow(window, "engine");
   answerPagePermissions(window.webContents.session);
-  lockToSurfacePage(window, "engine");
-  window.webContents.on("did-start-loading", () => resetEngine("loading"));
   relayPageConsole(window, "engine");
   recoverFromEngineFailures(window);
   void endEngineWhenItHangs(window);
   window.on("closed", () => {
-    if (windowState.windows.engine === window) windowState.windows.engine = null;
-    resetEngine("closed");
     if (!windowState.appQuitting) createEngineWindow();
   });
   startLoadingSurfacePage(window, "engine");

@@ -4,9 +4,9 @@ import type { AppConfig, SettingsSectionId } from "../../shared/settings/app-con
 import { reassertOverlayIfActive } from "../overlay/overlay-window-level.ts";
 import { attachEditableContextMenu } from "../surfaces/editable-context-menu.ts";
 import { createAppIconImage } from "../surfaces/packaged-assets.ts";
-import { lockToSurfacePage } from "../surfaces/renderer-page-loader.ts";
 import { getRendererSupervisor } from "../surfaces/surface-recovery.ts";
 import {
+  adoptSurfaceWindow,
   RENDERER_WEB_PREFERENCES,
   recoverFromPageFailures,
   relayPageConsole,
@@ -73,8 +73,7 @@ export function createMainWindow(
     ...getMainWindowTitleBarOptions(),
     webPreferences: { ...RENDERER_WEB_PREFERENCES },
   });
-  windowState.windows.main = window;
-  lockToSurfacePage(window, "main");
+  adoptSurfaceWindow(window, "main");
   attachMainWindowTitleBar(window);
   attachEditableContextMenu(window);
   relayPageConsole(window, "renderer");
@@ -117,7 +116,6 @@ function followMainWindow(window: BrowserWindow): void {
   });
   window.on("closed", () => {
     resetOnboardingMode();
-    windowState.windows.main = null;
     refreshTrayContextMenu();
   });
 }

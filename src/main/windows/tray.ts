@@ -3,7 +3,6 @@ import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { AppConfig, SettingsSectionId } from "../../shared/settings/app-config.ts";
 import { getApplicationName } from "../../shared/settings/config-normalize.ts";
 import { APP_ICON_PATH, resolveAssetPath } from "../surfaces/packaged-assets.ts";
-import { windowState } from "../surfaces/window-state.ts";
 import {
   hideMainWindow,
   isMainWindowVisible,
@@ -11,6 +10,8 @@ import {
   showMainWindow,
   toggleMainWindow,
 } from "./main-window.ts";
+
+let tray: Tray | null = null;
 
 export interface TrayMenuOptions {
   mainWindowVisible?: boolean;
@@ -55,7 +56,7 @@ const escapeAccessKey = (item: MenuItemConstructorOptions): MenuItemConstructorO
   item.label ? { ...item, label: item.label.replaceAll("&", "&&") } : item;
 
 export function refreshTrayContextMenu(): void {
-  if (!windowState.tray) return;
+  if (!tray) return;
   const template = buildTrayMenuTemplate({
     mainWindowVisible: isMainWindowVisible(),
     onShow: showMainWindow,
@@ -63,11 +64,11 @@ export function refreshTrayContextMenu(): void {
     onSettings: (section) => navigateMainWindowToSettings(section),
     onQuit: () => app.quit(),
   });
-  windowState.tray.setContextMenu(Menu.buildFromTemplate(template.map(escapeAccessKey)));
+  tray.setContextMenu(Menu.buildFromTemplate(template.map(escapeAccessKey)));
 }
 
 export function createTray(cfg?: AppConfig | null): void {
-  if (windowState.tray) return;
+  if (tray) return;
   const iconPath = resolveAssetPath(APP_ICON_PATH);
   if (!iconPath) {
     console.warn("Tray icon not found. Tray disabled.");
@@ -80,14 +81,14 @@ export function createTray(cfg?: AppConfig | null): void {
       return;
     }
     const isMac = process.platform === "darwin";
-    windowState.tray = new Tray(isMac ? image.resize(MAC_TRAY_ICON_SIZE) : image);
+    tray = new Tray(isMac ? image.resize(MAC_TRAY_ICON_SIZE) : image);
   } catch (error) {
     console.warn("Tray icon failed to load. Tray disabled.", errorMessage(error));
     return;
   }
-  windowState.tray.setToolTip(cfg ? getApplicationName(cfg) : "Tovrin");
+  tray.setToolTip(cfg ? getApplicationName(cfg) : "Tovrin");
   refreshTrayContextMenu();
-  windowState.tray.on("click", toggleMainWindow);
+  tray.on("click", toggleMainWindow);
 }
 
 export function showTrayBalloon(options: {
@@ -98,9 +99,9 @@ export function showTrayBalloon(options: {
   const title = options.title.trim();
   const content = options.content.trim();
   // Only Windows has balloons.
-  if (!windowState.tray?.displayBalloon || !title || !content) return false;
+  if (!tray?.displayBalloon || !title || !content) return false;
   try {
-    windowState.tray.displayBalloon({ title, content, noSound: options.noSound === true });
+    tray.displayBalloon({ title, content, noSound: options.noSound === true });
     return true;
   } catch (error) {
     console.warn("Failed to display tray balloon:", errorMessage(error));

@@ -1,0 +1,210 @@
+import { BrowserWindow } from "electron";
+import type { PublicAuthState } from "../../shared/cloud/account.ts";
+import { errorMessage } from "../../shared/errors/error-message.ts";
+import { sanitizeDiagnosticText } from "../../shared/errors/user-facing-error.ts";
+import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
+import { resetSharedPreferences } from "../../shared/settings/shared-preferences.ts";
+import type { AuthManager } from "../account/auth-manager.ts";
+import type { ModelWarmupRequest } from "../app/handler-context.ts";
+import { getPanelWindow } from "../copilot-panel/panel-window.ts";
+import { applyOverlayConfig } from "../overlay/overlay-settings.ts";
+import { reassertOverlayIfActive } from "../overlay/overlay-window-level.ts";
+import { logStartup } from "../startup/startup-log.ts";
+import { getMainWindow, sendToSurface } from "../surfaces/window-state.ts";
+import { saveConfig } from "./config-file.ts";
+import type { LiveSettings } from "./live-settings.ts";
+import {
+  type CloudSyncSuccess,
+  SETTINGS_CHANGED,
+  syncSharedPreferencesWithCloud,
+} from "./shared-preferences-sync.ts";
+
+const FOCUS_PULL_INTERVAL_MS = 30_000;
+
+const NOT_PULLED = { applied: false, changed: false, skippedBecause: "" };
+
+export interface AccountPreferencesOptions {
+  liveSettings: LiveSettings;
+  authManager: Pick<
+    AuthManager,
+    "getAuthState" | "getCloudAuthHeaders" | "refresh" | "refreshIfNeeded"
+  >;
+  runtimePolicy: RuntimePolicy;
+  /** Whether there was a settings file at the start. */
+  loadedFromDisk: boolean;
+  identifyUser?: (userId: string, authState: PublicAuthState) => void;
+  scheduleWarmup?: (request: ModelWarmupRequest) => void;
+}
+
+export type AccountPreferences = ReturnType<typeof createAccountPreferences>;
+
+/** How the live settings follow the signed-in account, to which a part of them belongs. */
+export function createAccountPreferences({
+  liveSettings,
+  authManager,
+  runtimePolicy,
+  loadedFromDisk,
+  identifyUser,
+  scheduleWarmup,
+}: AccountPreferencesOptions) {
+  /** Whose preferences the live settings are meant to hold; empty when signed out. */
+  let accountId = "";
+  /** Whether they do hold them, and not the defaults that stand in until the first pull. */
+  let hasPulled = false;
+  let isStartPullOver = false;
+  let lastFocusPullMs = 0;
+
+  function applySyncedConfig(
+    { config, changed }: CloudSyncSuccess,
+    expectedRevision: number,
+    reason: string,
+  ): boolean {
+    const configRevision = liveSettings.getRevision();
+    if (expectedRevision !== configRevision) {
+      logStartup("cloud-preferences-stale", { reason, expectedRevision, configRevision });
+      return false;
+    }
+    const saved = saveConfig(config);
+    hasPulled = true;
+    liveSettings.setActiveConfig(saved, { broadcast: changed });
+    applyOverlayConfig(saved.app.overlay, saved.app.baseAssistantHotkey);
+    if (changed) scheduleWarmup?.({ config: saved, reason: `${reason}-config-changed` });
+    return true;
+  }
+
+  async function pullPreferences(
+    reason: string,
+    { refreshOnUnauthorized = false, isSecondTry = false } = {},
+  ): Promise<typeof NOT_PULLED> {
+    const { entitlements, userId } = authManager.getAuthState();
+    if (!entitlements.preferencesAccess) return NOT_PULLED;
+    const revision = liveSettings.getRevision();
+    const cfg = liveSettings.getConfig();
+    const pull = () =>
+      syncSharedPreferencesWithCloud({
+        cfg,
+        runtimePolicy,
+        authHeaders: authManager.getCloudAuthHeaders(),
+      });
+
+    let outcome = await pull();
+    if (refreshOnUnauthorized && !outcome.success && outcome.status === 401) {
+      try {
+        // Not the context's refresh: that one pulls by itself and would make this pull stale.
+        await authManager.refresh({ force: true });
+        outcome = await pull();
+      } catch {
+        // The first answer stands.
+      }
+    }
+    if (!outcome.success) {
+      // The reason may be a whole page that some other server answered with.
+      console.info("Cloud preference sync skipped:", sanitizeDiagnosticText(outcome.reason));
+      return { ...NOT_PULLED, skippedBecause: outcome.reason };
+    }
+    const isSameUser = userId !== "" && authManager.getAuthState().userId === userId;
+    const applied = isSameUser && applySyncedConfig(outcome, revision, reason);
+    // Moving the overlay is enough to overtake a pull; the defaults must not stay for that.
+    if (isSameUser && !applied && !hasPulled && !isSecondTry) {
+      return pullPreferences(reason, { refreshOnUnauthorized, isSecondTry: true });
+    }
+    return { applied, changed: outcome.changed, skippedBecause: "" };
+  }
+
+  async function syncSharedPreferencesAfterAuth(): Promise<void> {
+    try {
+      await pullPreferences("auth-sync");
+    } catch (error) {
+      console.info("Cloud preference sync failed:", errorMessage(error));
+    }
+  }
+
+  async function refreshStartupAuth(): Promise<boolean> {
+    try {
+      if (authManager.getAuthState().isAuthenticated) {
+        await authManager.refreshIfNeeded({ force: false });
+      } else {
+        await authManager.refresh({ force: true });
+      }
+      return true;
+    } catch (error) {
+      console.info("Initial auth refresh skipped:", errorMessage(error));
+      return false;
+    }
+  }
+
+  async function refreshStartupAuthAndPreferences(): Promise<void> {
+    try {
+      await pullPreferencesAtStart();
+    } finally {
+      isStartPullOver = true;
+    }
+  }
+
+  async function pullPreferencesAtStart(): Promise<void> {
+    logStartup("background-auth-started");
+    logStartup("background-auth-completed", { success: await refreshStartupAuth() });
+    if (!authManager.getAuthState().entitlements.preferencesAccess) return;
+    try {
+      logStartup("cloud-preferences-started", { configRevision: liveSettings.getRevision() });
+      const { applied, changed, skippedBecause } = await pullPreferences("startup-sync", {
+        refreshOnUnauthorized: true,
+      });
+      const skipped = skippedBecause !== "";
+      if (skipped && !loadedFromDisk) {
+        console.info(
+          "No local preference cache found; using runtime defaults until cloud becomes reachable.",
+        );
+      }
+      logStartup("cloud-preferences-completed", { applied, changed, skipped });
+    } catch (error) {
+      console.info("Cloud preference sync failed:", errorMessage(error));
+      logStartup("cloud-preferences-completed", { applied: false, error: errorMessage(error) });
+    }
+  }
+
+  /** For saves: lists travel whole, so one made from the defaults would wipe the account's own. */
+  async function ensureSharedPreferencesPulled(): Promise<void> {
+    if (hasPulled) return;
+    const { applied, skippedBecause } = await pullPreferences("auth-sync", {
+      refreshOnUnauthorized: true,
+    });
+    // A pull that came too late was overtaken by other settings.
+    if (!applied) throw new Error(skippedBecause || SETTINGS_CHANGED);
+  }
+
+  function handleAuthStateChanged(authState: PublicAuthState): void {
+    const userId = authState.isAuthenticated ? authState.userId : "";
+    identifyUser?.(userId, authState);
+    if (userId !== accountId) {
+      accountId = userId;
+      hasPulled = false;
+      const reset = resetSharedPreferences(liveSettings.getConfig());
+      liveSettings.setActiveConfig(reset, { broadcast: true });
+    }
+    sendToSurface("engine", "auth-state-changed", authState);
+    sendToSurface("main", "auth-state-changed", authState);
+    // Started without a network, the account's settings come with the first refresh that succeeds.
+    const isRefreshed = authState.lastRefreshAt !== null && !authState.refreshInFlight;
+    if (isStartPullOver && isRefreshed && !hasPulled) void syncSharedPreferencesAfterAuth();
+  }
+
+  function handleWindowFocus(): void {
+    const focused = BrowserWindow.getFocusedWindow();
+    if (focused && focused === getPanelWindow()) return;
+    const isPullDue = Date.now() - lastFocusPullMs > FOCUS_PULL_INTERVAL_MS;
+    if (focused && focused === getMainWindow() && isPullDue) {
+      lastFocusPullMs = Date.now();
+      void syncSharedPreferencesAfterAuth();
+    }
+    reassertOverlayIfActive();
+  }
+
+  return {
+    syncSharedPreferencesAfterAuth,
+    refreshStartupAuthAndPreferences,
+    ensureSharedPreferencesPulled,
+    handleAuthStateChanged,
+    handleWindowFocus,
+  };
+}
