@@ -16,7 +16,6 @@ export function syncOverlayDisplayLease(): void {
   if (action !== "acquire" && action !== "release") return;
   overlayState.displayLease =
     action === "acquire" ? { displayId: getDisplayUnderCursor().id } : null;
-  overlayState.lastSyncedTargetSize = null;
 }
 
 /** The display of the current session; one that was unplugged ends the lease. */

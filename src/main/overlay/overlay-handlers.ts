@@ -3,19 +3,19 @@ import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
 import { reportPageReady } from "../surfaces/page-presence.ts";
 import { dispatchOverlayAction } from "./overlay-actions.ts";
-import { refreshOverlayState } from "./overlay-emit.ts";
+import { refreshOverlayState } from "./overlay-draw.ts";
 import { setOverlayIdleContextMenuHandler } from "./overlay-idle-hover.ts";
 import { showOverlayIdleMenu } from "./overlay-idle-menu.ts";
 import { registerImproveToggle } from "./overlay-improve-toggle.ts";
 import { applyIndicatorState, applyOverlayWaveformLevel } from "./overlay-indicator.ts";
-import { markOverlayStatePainted } from "./overlay-paint-gates.ts";
-import { reportOverlayInteractionRegion } from "./overlay-pass-through.ts";
 import {
   beginOverlayManualDrag,
   finishOverlayManualDrag,
   moveOverlayTo,
   resizeOverlaySize,
-} from "./overlay-placement.ts";
+} from "./overlay-moves.ts";
+import { markOverlayStatePainted } from "./overlay-paint-gates.ts";
+import { reportOverlayInteractionRegion } from "./overlay-pass-through.ts";
 import {
   markOverlayPreviewStatePainted,
   reportOverlayPreviewContentHeight,

@@ -1,8 +1,7 @@
 import { type BrowserWindow, type ContextMenuParams, screen } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
-import type { OverlayPayload } from "../../shared/overlay/overlay-payload.ts";
-import { emitOverlayState } from "./overlay-emit.ts";
-import { setOverlayMousePassthrough, syncOverlayMouseEvents } from "./overlay-pass-through.ts";
+import { overlayDrawn, refreshOverlayState } from "./overlay-draw.ts";
+import { syncOverlayMouseEvents } from "./overlay-mouse.ts";
 import {
   getOverlayGeometry,
   getOverlayWindow,
@@ -26,22 +25,9 @@ let contextMenuHandler: OverlayIdleContextMenuHandler | null = null;
 const isIdleLineOnScreen = (): boolean =>
   (getOverlayWindow()?.isVisible() ?? false) && shouldShowIdleQuickLine();
 
-export function startOverlayIdleHoverTracker(): void {
-  if (tracker || !isIdleLineOnScreen()) return;
-  tracker = setInterval(updateOverlayIdleHoverFromPointer, OVERLAY_IDLE_HOVER_INTERVAL_MS).unref();
-}
-
 export function stopOverlayIdleHoverTracker(): void {
   if (tracker) clearInterval(tracker);
   tracker = null;
-  if (!overlayState.idleHovered) return;
-  overlayState.idleHovered = false;
-  overlayState.lastSyncedTargetSize = null;
-}
-
-export function syncOverlayIdleHoverTracker(payload: OverlayPayload): void {
-  if (payload.phase === "idle") startOverlayIdleHoverTracker();
-  else stopOverlayIdleHoverTracker();
 }
 
 function updateOverlayIdleHoverFromPointer(): void {
@@ -63,11 +49,11 @@ export function setOverlayIdleHoverState(hovered: boolean): void {
   if (!getOverlayWindow() || !shouldShowIdleQuickLine()) return;
   if (!hovered && overlayState.idleMenuOpen) return;
   if (hovered === overlayState.idleHovered) {
-    syncOverlayMouseEvents({ phase: "idle" });
+    syncOverlayMouseEvents("idle");
     return;
   }
   overlayState.idleHovered = hovered;
-  emitOverlayState();
+  refreshOverlayState();
 }
 
 export function setOverlayIdleContextMenuHandler(
@@ -79,7 +65,7 @@ export function setOverlayIdleContextMenuHandler(
 export function setOverlayIdleContextMenuOpen(open: boolean): void {
   overlayState.idleMenuOpen = open;
   overlayState.hoverCollapsePausedUntilMs = open ? 0 : Date.now() + MENU_CLOSED_HOVER_PAUSE_MS;
-  if (open) setOverlayMousePassthrough(false);
+  if (open) syncOverlayMouseEvents("idle");
   else updateOverlayIdleHoverFromPointer();
 }
 
@@ -98,3 +84,13 @@ export function attachOverlayIdleContextMenu(window: BrowserWindow): void {
     }
   });
 }
+
+overlayDrawn.subscribe(({ phase }) => {
+  if (phase !== "idle") stopOverlayIdleHoverTracker();
+  else {
+    tracker ??= setInterval(
+      updateOverlayIdleHoverFromPointer,
+      OVERLAY_IDLE_HOVER_INTERVAL_MS,
+    ).unref();
+  }
+});

@@ -4,7 +4,7 @@ import {
   normalizeOverlaySession,
 } from "../../shared/overlay/overlay-session.ts";
 import { sendToSurface } from "../surfaces/window-state.ts";
-import { emitOverlayState } from "./overlay-emit.ts";
+import { refreshOverlayState } from "./overlay-draw.ts";
 import { followPreviewRecording } from "./overlay-preview.ts";
 import { holdsToastsBack, isOverlayIndicatorActive, overlayState } from "./overlay-state.ts";
 import { buildIndicatorStatusTextUpdate } from "./overlay-state-policy.ts";
@@ -32,9 +32,8 @@ export function applyIndicatorState(state: IndicatorState): void {
   overlayState.indicator = next;
 
   if (next.phase !== "recording" && overlayState.waveformLevel !== 0) applyOverlayWaveformLevel(0);
-  if (indicatorActive) overlayState.idleHovered = false;
   if (transition === "activated-pending") scheduleOverlayToastDismissTimer();
-  emitOverlayState();
+  refreshOverlayState();
 }
 
 /** False unless something is being processed. */

@@ -7,8 +7,6 @@ import {
   getPaintProgress,
   logOverlayDiagnostic,
 } from "./overlay-diagnostics.ts";
-import { emitOverlayState } from "./overlay-emit.ts";
-import { startOverlayIdleHoverTracker } from "./overlay-idle-hover.ts";
 import type { OverlayPaintResult } from "./overlay-presentation.ts";
 import { getOverlayWindow, overlayState } from "./overlay-state.ts";
 import { bringOverlayToFront } from "./overlay-window-level.ts";
@@ -43,11 +41,14 @@ export function clearOverlayPendingHideState(): void {
   lastHideWaitingKey = "";
 }
 
-/** Shows the window as soon as the payload, or a later one, has been painted. */
-export function requestOverlayShow(sequence: number): void {
+/**
+ * Shows the window as soon as the payload, or a later one, has been painted. `askAgain` runs when
+ * the page had to be loaded anew for it.
+ */
+export function requestOverlayShow(sequence: number, askAgain: () => void): void {
   presentation.requestShow("overlay", sequence);
   const timeoutMs = presentation.getPaintTimeoutMs("overlay", showPaintTimeoutMs);
-  showTimer ??= setTimeout(giveUpShowing, timeoutMs).unref();
+  showTimer ??= setTimeout(giveUpShowing, timeoutMs, askAgain).unref();
   showOverlayWindowIfReady();
 }
 
@@ -59,10 +60,9 @@ function showOverlayWindowIfReady(): void {
   clearOverlayPendingShowState();
   window.showInactive();
   bringOverlayToFront();
-  startOverlayIdleHoverTracker();
 }
 
-async function giveUpShowing(): Promise<void> {
+async function giveUpShowing(askAgain: () => void): Promise<void> {
   showTimer = null;
   const { pendingShowSequence, lastPaintedSequence } = presentation.snapshot("overlay");
   if (pendingShowSequence === 0) return;
@@ -77,7 +77,7 @@ async function giveUpShowing(): Promise<void> {
   const result = await supervisor.recover("show-paint-timeout", { forceReload: true });
   // A recovery that was under way may have loaded the page before this wait ended; then nobody else
   // asks for the window again.
-  if (result !== null) emitOverlayState();
+  if (result !== null) askAgain();
 }
 
 /** A page that hangs in a visible window would show a recording as the idle line it drew last. */
@@ -148,7 +148,8 @@ export function hideOverlayWindowNow(): boolean {
   const window = getOverlayWindow();
   if (!window?.isVisible()) return false;
   window.hide();
-  overlayState.lastSyncedTargetSize = null;
+  // The system moves the windows of a display that goes away.
+  overlayState.appliedBounds = null;
   return true;
 }
 

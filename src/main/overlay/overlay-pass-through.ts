@@ -1,68 +1,31 @@
-import { screen } from "electron";
-import type {
-  OverlayInteractionRegion,
-  OverlayPayload,
-} from "../../shared/overlay/overlay-payload.ts";
+import type { OverlayInteractionRegion } from "../../shared/overlay/overlay-payload.ts";
 import type { OverlayPhase } from "../../shared/overlay/overlay-session.ts";
-import { getOverlayWindowSnapshot, logOverlayDiagnostic } from "./overlay-diagnostics.ts";
-import {
-  getOverlayWindow,
-  isOverlayHeld,
-  overlayState,
-  shouldShowIdleQuickLine,
-} from "./overlay-state.ts";
+import { overlayDrawn } from "./overlay-draw.ts";
+import { isUntouchable, syncOverlayMouseEvents } from "./overlay-mouse.ts";
+import { getOverlayWindow, overlayState } from "./overlay-state.ts";
 import { setOverlayToastHover } from "./overlay-toasts.ts";
-import { isPointInsideRect, normalizeOverlayInteractionRegion } from "./overlay-window-policy.ts";
+import { normalizeOverlayInteractionRegion } from "./overlay-window-policy.ts";
 
 /** One frame: the pill must take the click that follows the pointer's arrival. */
 const OVERLAY_INTERACTION_REGION_INTERVAL_MS = 16;
 
 let tracker: NodeJS.Timeout | null = null;
+let drawnPhase: OverlayPhase = "hidden";
 
-function applyMousePassthrough(enabled: boolean): void {
-  const window = getOverlayWindow();
-  if (!window || overlayState.mousePassthrough === enabled) return;
-  // The page still sees the pointer move, so that it can tell when it is over the pill.
-  if (enabled) window.setIgnoreMouseEvents(true, { forward: true });
-  else window.setIgnoreMouseEvents(false);
-  overlayState.mousePassthrough = enabled;
-  logOverlayDiagnostic("mouse-passthrough-changed", {
-    enabled,
-    window: getOverlayWindowSnapshot(),
-  });
+function startOverlayInteractionRegionTracker(): void {
+  tracker ??= setInterval(followPointer, OVERLAY_INTERACTION_REGION_INTERVAL_MS).unref();
 }
 
-export function setOverlayMousePassthrough(enabled: boolean): void {
-  applyMousePassthrough(enabled);
-  startOverlayInteractionRegionTracker();
+function followPointer(): void {
+  // A page that is being reloaded, or gets no more mouse events, does not see the pointer leave.
+  if (syncOverlayMouseEvents(drawnPhase)) setOverlayToastHover(false);
+  // At rest this would be most of what the application does. The next change starts it again.
+  if (isUntouchable(drawnPhase)) stopOverlayInteractionRegionTracker();
 }
 
-function getOverlayInteractionPhase(): OverlayPhase {
-  if (overlayState.toasts.active) return "toast";
-  return shouldShowIdleQuickLine() ? "idle" : overlayState.indicator.phase;
-}
-
-/** Nothing is there to click, wherever the pointer goes. */
-const isUntouchable = (phase: OverlayPhase): boolean =>
-  phase === "hidden" || (phase === "idle" && !overlayState.idleHovered && !isOverlayHeld());
-
-function shouldLetClicksThrough(phase: OverlayPhase): boolean {
-  if (isUntouchable(phase)) return true;
-  if (isOverlayHeld()) return false;
-  const { interactionRegion: region } = overlayState;
-  const window = getOverlayWindow();
-  if (!region || !window?.isVisible()) return false;
-  const { x, y } = window.getBounds();
-  const onScreen = { ...region, x: x + region.x, y: y + region.y };
-  return !isPointInsideRect(screen.getCursorScreenPoint(), onScreen);
-}
-
-/** The window is larger than the pill; what lies under its empty parts must stay clickable. */
-export function syncOverlayMouseEvents(payload?: Pick<OverlayPayload, "phase">): void {
-  if (!getOverlayWindow()) return;
-  setOverlayMousePassthrough(
-    shouldLetClicksThrough(payload?.phase ?? getOverlayInteractionPhase()),
-  );
+export function stopOverlayInteractionRegionTracker(): void {
+  if (tracker) clearInterval(tracker);
+  tracker = null;
 }
 
 export function reportOverlayInteractionRegion(region: OverlayInteractionRegion): boolean {
@@ -70,26 +33,12 @@ export function reportOverlayInteractionRegion(region: OverlayInteractionRegion)
   const clipped = window && normalizeOverlayInteractionRegion(region, window.getBounds());
   if (!clipped) return false;
   overlayState.interactionRegion = clipped;
-  syncOverlayMouseEvents();
+  syncOverlayMouseEvents(drawnPhase);
+  startOverlayInteractionRegionTracker();
   return true;
 }
 
-function followPointer(): void {
-  const phase = getOverlayInteractionPhase();
-  const clicksFallThrough = shouldLetClicksThrough(phase);
-  applyMousePassthrough(clicksFallThrough);
-  // A page that is being reloaded, or gets no more mouse events, does not see the pointer leave.
-  if (clicksFallThrough) setOverlayToastHover(false);
-  // At rest this would be most of what the application does. The next change starts it again.
-  if (isUntouchable(phase)) stopOverlayInteractionRegionTracker();
-}
-
-export function startOverlayInteractionRegionTracker(): void {
-  if (!getOverlayWindow()) return;
-  tracker ??= setInterval(followPointer, OVERLAY_INTERACTION_REGION_INTERVAL_MS).unref();
-}
-
-export function stopOverlayInteractionRegionTracker(): void {
-  if (tracker) clearInterval(tracker);
-  tracker = null;
-}
+overlayDrawn.subscribe(({ phase }) => {
+  drawnPhase = phase;
+  startOverlayInteractionRegionTracker();
+});

@@ -1,52 +1,28 @@
 import { screen } from "electron";
-import {
-  type LooseSize,
-  normalizeOverlaySize,
-  type Rectangle,
-  type Size,
-} from "../../shared/overlay/overlay-geometry.ts";
-import { isOverlaySessionVisible } from "../../shared/overlay/overlay-session.ts";
-import { sendToSurface } from "../surfaces/window-state.ts";
-import {
-  getOverlayPayloadSnapshot,
-  getOverlayWindowSnapshot,
-  getPaintProgress,
-  logOverlayDiagnostic,
-} from "./overlay-diagnostics.ts";
-import {
-  getDisplayUnderCursor,
-  getOverlayLeasedDisplay,
-  syncOverlayDisplayLease,
-} from "./overlay-display-lease.ts";
-import { setOverlayMousePassthrough, syncOverlayMouseEvents } from "./overlay-pass-through.ts";
+import type { Rectangle, Size } from "../../shared/overlay/overlay-geometry.ts";
+import { getDisplayUnderCursor, getOverlayLeasedDisplay } from "./overlay-display-lease.ts";
 import {
   loadOverlayPosition,
   type OverlayPosition,
   saveOverlayPosition,
 } from "./overlay-position-file.ts";
-import { syncOverlayPreviewWindow } from "./overlay-preview.ts";
 import {
-  buildOverlayPayload,
   getCurrentOverlayTargetSize,
   getOverlayGeometry,
   getOverlayWindow,
   overlayState,
 } from "./overlay-state.ts";
-import { bringOverlayToFront } from "./overlay-window-level.ts";
 import {
   clampOverlayAnchorToWorkArea,
   getBoundsFromBottomCenter,
-  getIndicatorOverlaySize,
+  isSameRectangle,
   OVERLAY_EDGE_PAD_X,
   OVERLAY_EDGE_PAD_Y,
 } from "./overlay-window-policy.ts";
 
 const OVERLAY_MARGIN = 12;
-const OVERLAY_CURSOR_POSITION_INTERVAL_MS = process.platform === "darwin" ? 250 : 500;
-const RESIZE_HOVER_PAUSE_MS = 250;
 
 let userPosition: OverlayPosition | null = null;
-let tracker: NodeJS.Timeout | null = null;
 
 /** Where the user has put the pill in this run counts, also when that could not be written. */
 export function readSavedOverlayPosition(): void {
@@ -105,115 +81,24 @@ export function findOverlayBounds({ size, pill, cursorDisplay }: PlacementInput)
   return getBoundsAroundPill(userPosition ?? getDefaultPosition(pill), pill, size);
 }
 
-export function positionOverlayWindow(): void {
+/** Puts the window where it belongs, unless the user holds it. */
+export function placeOverlayWindow(): void {
   const window = getOverlayWindow();
-  if (!window) return;
-  if (overlayState.config.positionMode === "cursor-display") syncOverlayDisplayLease();
-  const size = getCurrentOverlayTargetSize();
+  if (!window || overlayState.dragging) return;
   const bounds = findOverlayBounds({
-    size,
+    size: getCurrentOverlayTargetSize(),
     pill: getOverlayGeometry().windowWithoutPreview,
     cursorDisplay: () => getOverlayLeasedDisplay() ?? getDisplayUnderCursor(),
   });
+  if (isSameRectangle(bounds, overlayState.appliedBounds)) return;
+  overlayState.appliedBounds = bounds;
   window.setBounds(bounds, false);
-  overlayState.lastSyncedTargetSize = size;
-  syncOverlayPreviewWindow();
 }
 
-export function syncOverlayWindowBounds(): void {
-  if (!getOverlayWindow() || overlayState.dragging) return;
-  const size = getCurrentOverlayTargetSize();
-  const last = overlayState.lastSyncedTargetSize;
-  if (last?.width !== size.width || last.height !== size.height) positionOverlayWindow();
-}
-
-export function startOverlayPositionTracker(): void {
-  tracker ??= setInterval(() => {
-    const followsCursor =
-      overlayState.config.positionMode === "cursor-display" &&
-      !overlayState.displayLease &&
-      !overlayState.dragging;
-    if (followsCursor && getOverlayWindow()?.isVisible()) positionOverlayWindow();
-  }, OVERLAY_CURSOR_POSITION_INTERVAL_MS).unref();
-}
-
-export function stopOverlayPositionTracker(): void {
-  if (tracker) clearInterval(tracker);
-  tracker = null;
-}
-
-export function reassertOverlayAfterWake(): void {
-  const payload = buildOverlayPayload();
-  const shouldBeVisible = isOverlaySessionVisible(payload);
-  logOverlayDiagnostic("wake-reassert-check", {
-    shouldBeVisible,
-    payload: getOverlayPayloadSnapshot(payload),
-    ...getPaintProgress(),
-    window: getOverlayWindowSnapshot(),
-  });
-  if (!shouldBeVisible || !getOverlayWindow()?.isVisible()) return;
-  bringOverlayToFront();
-  syncOverlayWindowBounds();
-  logOverlayDiagnostic("wake-reasserted", {
-    payload: getOverlayPayloadSnapshot(payload),
-    window: getOverlayWindowSnapshot(),
-  });
-}
-
-/** Moves the window's top-left corner, wherever that is; the end of the drag puts it right. */
-export function moveOverlayTo(x: number, y: number): void {
-  const window = getOverlayWindow();
-  if (!window) return;
-  overlayState.lastSyncedTargetSize = null;
-  // A toast that comes during a drag gets its size at the end: the user moves the pill.
-  const size = overlayState.dragging
-    ? getIndicatorOverlaySize(getOverlayGeometry())
-    : getCurrentOverlayTargetSize();
-  window.setBounds({ x: Math.round(x), y: Math.round(y), ...size }, false);
-  syncOverlayPreviewWindow();
-}
-
-export function beginOverlayManualDrag(): void {
-  overlayState.dragging = true;
-  setOverlayMousePassthrough(false);
-}
-
-/** Whether there was a drag to finish. */
-export function finishOverlayManualDrag(): boolean {
-  if (!overlayState.dragging) return false;
-  overlayState.dragging = false;
-  snapAndSaveOverlayPosition();
-  syncOverlayMouseEvents();
-  return true;
-}
-
-function snapAndSaveOverlayPosition({ save = true }: { save?: boolean } = {}): void {
-  const window = getOverlayWindow();
-  if (!window) return;
-  const bounds = window.getBounds();
+/** The pill belongs from now on where it stands in this window, or as near as it fits. */
+export function keepOverlayPosition(bounds: Rectangle, { save }: { save: boolean }): void {
   const pill = getOverlayGeometry().windowWithoutPreview;
   const { workArea } = screen.getDisplayMatching(bounds);
   userPosition = clampOverlayAnchorToWorkArea(pill, bounds, workArea);
-  const size = getCurrentOverlayTargetSize();
-  window.setBounds(getBoundsAroundPill(userPosition, pill, size), false);
-  overlayState.lastSyncedTargetSize = size;
-  syncOverlayPreviewWindow();
   if (save) saveOverlayPosition(userPosition);
-}
-
-export function resizeOverlaySize(
-  requestedSize: LooseSize,
-  { persist = false }: { persist?: boolean } = {},
-): Size {
-  const size = normalizeOverlaySize(requestedSize);
-  overlayState.config = { ...overlayState.config, size };
-  overlayState.hoverCollapsePausedUntilMs = Date.now() + RESIZE_HOVER_PAUSE_MS;
-  const window = getOverlayWindow();
-  if (!window) return size;
-  const { x, y } = window.getBounds();
-  moveOverlayTo(x, y);
-  snapAndSaveOverlayPosition({ save: persist });
-  sendToSurface("overlay", "overlay-style", overlayState.config);
-  syncOverlayPreviewWindow();
-  return size;
 }

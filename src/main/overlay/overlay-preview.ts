@@ -25,7 +25,11 @@ import {
   overlayState,
 } from "./overlay-state.ts";
 import { bringOverlayToFront, keepOnOverlayLevel } from "./overlay-window-level.ts";
-import { OVERLAY_EDGE_PAD_X, OVERLAY_EDGE_PAD_Y } from "./overlay-window-policy.ts";
+import {
+  isSameRectangle,
+  OVERLAY_EDGE_PAD_X,
+  OVERLAY_EDGE_PAD_Y,
+} from "./overlay-window-policy.ts";
 
 /**
  * On Windows and macOS a hidden window may not paint, so there the card stays shown, invisible at
@@ -102,13 +106,7 @@ function placeAbovePill(
 }
 
 function applyBounds(window: BrowserWindow, bounds: Rectangle): void {
-  const applied = card.appliedBounds;
-  const isSame =
-    applied?.x === bounds.x &&
-    applied.y === bounds.y &&
-    applied.width === bounds.width &&
-    applied.height === bounds.height;
-  if (isSame) return;
+  if (isSameRectangle(bounds, card.appliedBounds)) return;
   card.appliedBounds = bounds;
   window.setBounds(bounds, false);
 }

@@ -1,10 +1,8 @@
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import { normalizeOverlayConfig, type OverlayConfig } from "../../shared/overlay/overlay-config.ts";
 import { sendToSurface } from "../surfaces/window-state.ts";
-import { syncOverlayDisplayLease } from "./overlay-display-lease.ts";
-import { emitOverlayState } from "./overlay-emit.ts";
-import { positionOverlayWindow } from "./overlay-placement.ts";
-import { clearPreviewTemporaryMode, syncOverlayPreviewWindow } from "./overlay-preview.ts";
+import { refreshOverlayState } from "./overlay-draw.ts";
+import { clearPreviewTemporaryMode } from "./overlay-preview.ts";
 import { getOverlayWindow, getPreviewWindow, overlayState } from "./overlay-state.ts";
 
 /** A longer wait would overflow the timer and end at once. */
@@ -25,7 +23,7 @@ export function syncOverlayIdleSnoozeTimer(): void {
     () => {
       // Timers can be early against the wall clock, which may also have been set: look again.
       syncOverlayIdleSnoozeTimer();
-      emitOverlayState();
+      refreshOverlayState();
     },
     Math.min(remainingMs, MAX_TIMER_MS),
   ).unref();
@@ -53,14 +51,11 @@ export function applyOverlayConfig(
   }
   overlayState.dictationShortcut =
     typeof dictationShortcut === "string" ? dictationShortcut.trim() : "";
-  syncOverlayDisplayLease();
   syncOverlayIdleSnoozeTimer();
   if (!getOverlayWindow()) return;
   applyOverlayCaptureProtection();
   sendToSurface("overlay", "overlay-style", overlayState.config);
-  positionOverlayWindow();
-  syncOverlayPreviewWindow();
-  emitOverlayState();
+  refreshOverlayState();
 }
 
 export function getOverlayConfig(): OverlayConfig {

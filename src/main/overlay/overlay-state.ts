@@ -3,6 +3,7 @@ import { normalizeOverlayConfig, type OverlayConfig } from "../../shared/overlay
 import {
   createOverlayGeometry,
   type OverlayGeometry,
+  type Rectangle,
   type Size,
 } from "../../shared/overlay/overlay-geometry.ts";
 import type {
@@ -43,10 +44,10 @@ export const overlayState = {
   mousePassthrough: null as boolean | null,
   interactionRegion: null as Required<OverlayInteractionRegion> | null,
   /**
-   * The size that a placement last applied. Not what the window reports: reported bounds are
-   * rounded on fractional display scales, and following them would make the pill creep.
+   * What the window was last told, null when it has to be told again. Not what it reports: that is
+   * rounded on fractional display scales, and following it would make the pill creep.
    */
-  lastSyncedTargetSize: null as Size | null,
+  appliedBounds: null as Rectangle | null,
   presentation: createOverlayPresentationController(),
 };
 

@@ -2,7 +2,7 @@ import type {
   OverlayToastRequest,
   OverlayToastResult,
 } from "../../shared/overlay/overlay-toast.ts";
-import { emitOverlayState } from "./overlay-emit.ts";
+import { refreshOverlayState } from "./overlay-draw.ts";
 import { holdsToastsBack, overlayState } from "./overlay-state.ts";
 import { normalizeOverlayToastPayload } from "./overlay-toast-payload.ts";
 import * as runtime from "./overlay-toast-runtime.ts";
@@ -33,7 +33,7 @@ export function showOverlayToast(request: OverlayToastRequest): OverlayToastResu
   clearOverlayToastTimer();
   overlayState.toasts = runtime.activateOverlayToast(overlayState.toasts, toast);
   scheduleOverlayToastDismissTimer();
-  emitOverlayState();
+  refreshOverlayState();
   return { success: true, queued: false, channel: "overlay-toast" };
 }
 
@@ -41,7 +41,7 @@ export function showOverlayToast(request: OverlayToastRequest): OverlayToastResu
 export function dismissOverlayToast(): void {
   clearOverlayToastTimer();
   overlayState.toasts = runtime.clearActiveOverlayToast(overlayState.toasts);
-  emitOverlayState();
+  refreshOverlayState();
   if (holdsToastsBack()) return;
   const { state, toast } = runtime.takePendingOverlayToast(overlayState.toasts);
   overlayState.toasts = state;
@@ -55,6 +55,6 @@ export function setOverlayToastHover(hovered: boolean): boolean {
   if (after === before) return false;
   overlayState.toasts = after;
   scheduleOverlayToastDismissTimer();
-  emitOverlayState();
+  refreshOverlayState();
   return true;
 }

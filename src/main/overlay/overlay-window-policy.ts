@@ -30,6 +30,9 @@ export function getBoundsFromBottomCenter(
   return { x, y: Math.round(anchorBottom - height), width, height };
 }
 
+export const isSameRectangle = (a: Rectangle, b: Rectangle | null): boolean =>
+  a.x === b?.x && a.y === b.y && a.width === b.width && a.height === b.height;
+
 /** The left and top edges belong to the rectangle, the right and bottom ones do not. */
 export function isPointInsideRect(point: Point, { x, y, width, height }: Rectangle): boolean {
   return point.x >= x && point.x < x + width && point.y >= y && point.y < y + height;

@@ -201,7 +201,7 @@ describe("the overlay window", () => {
 
   it("stays in the user's hand when the dictation or a toast changes it meanwhile", async () => {
     const { overlay, applyIndicatorState, paint, showOverlayToast } = await openOverlay({});
-    const placement = await import("./overlay-placement.ts");
+    const placement = await import("./overlay-moves.ts");
     applyIndicatorState(RECORDING);
     paint();
     placement.beginOverlayManualDrag();

@@ -9,30 +9,22 @@ import {
 } from "../surfaces/surface-window.ts";
 import { getLiveWindow, sendToSurface } from "../surfaces/window-state.ts";
 import { getOverlayWindowSnapshot, logOverlayDiagnostic } from "./overlay-diagnostics.ts";
-import { emitOverlayState } from "./overlay-emit.ts";
+import { refreshOverlayState } from "./overlay-draw.ts";
 import { attachOverlayIdleContextMenu, stopOverlayIdleHoverTracker } from "./overlay-idle-hover.ts";
+import { startOverlayPositionTracker, stopOverlayPositionTracker } from "./overlay-moves.ts";
 import {
   clearOverlayPendingHideState,
   clearOverlayPendingShowState,
   hideOverlayWindowNow,
 } from "./overlay-paint-gates.ts";
-import {
-  startOverlayInteractionRegionTracker,
-  stopOverlayInteractionRegionTracker,
-} from "./overlay-pass-through.ts";
-import {
-  positionOverlayWindow,
-  readSavedOverlayPosition,
-  startOverlayPositionTracker,
-  stopOverlayPositionTracker,
-} from "./overlay-placement.ts";
+import { stopOverlayInteractionRegionTracker } from "./overlay-pass-through.ts";
+import { readSavedOverlayPosition } from "./overlay-placement.ts";
 import {
   ensureOverlayPreviewWindowComposed,
   forgetPreviewCard,
   hideOverlayPreviewWindow,
   OVERLAY_PREVIEW_USES_OPACITY_GATE,
   setOverlayPreviewMousePassthrough,
-  syncOverlayPreviewWindow,
 } from "./overlay-preview.ts";
 import { applyOverlayCaptureProtection, clearOverlayIdleSnoozeTimer } from "./overlay-settings.ts";
 import { getCurrentOverlayTargetSize, getOverlayGeometry, overlayState } from "./overlay-state.ts";
@@ -69,6 +61,7 @@ function prepareCard(window: BrowserWindow): void {
 export function createOverlayWindow(): void {
   if (getLiveWindow("overlay")) return;
   overlayState.dragging = false;
+  overlayState.appliedBounds = null;
   readSavedOverlayPosition();
   clearPendingGates();
 
@@ -90,10 +83,8 @@ export function createOverlayWindow(): void {
   window.on("restore", reassertOverlayIfActive);
   window.on("closed", forgetOverlayWindow);
 
-  positionOverlayWindow();
   startOverlayPositionTracker();
-  startOverlayInteractionRegionTracker();
-  emitOverlayState();
+  refreshOverlayState();
 }
 
 function clearPendingGates(): void {
@@ -103,6 +94,7 @@ function clearPendingGates(): void {
 
 function forgetOverlayWindow(): void {
   overlayState.idleMenuOpen = false;
+  overlayState.idleHovered = false;
   clearOverlayIdleSnoozeTimer();
   stopOverlayPositionTracker();
   stopOverlayInteractionRegionTracker();
@@ -131,7 +123,7 @@ function followOverlayPage(window: BrowserWindow): void {
     clearPendingGates();
     sendToSurface("overlay", "overlay-style", overlayState.config);
     sendToSurface("overlay", "overlay-waveform-level", { level: overlayState.waveformLevel });
-    emitOverlayState();
+    refreshOverlayState();
   });
   recoverFromPageFailures(window, "overlay", {
     tag: "overlay",
@@ -181,7 +173,7 @@ function createOverlayPreviewWindow(): void {
     overlayState.presentation.markLoaded("preview");
     hideOverlayPreviewWindow();
     ensureOverlayPreviewWindowComposed();
-    syncOverlayPreviewWindow();
+    refreshOverlayState();
   });
   recoverFromPageFailures(window, "overlay-preview", {
     tag: "overlay-preview",

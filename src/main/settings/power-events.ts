@@ -5,8 +5,7 @@ import type { AuthManager } from "../account/auth-manager.ts";
 import type { AppUpdater } from "../cloud/app-updater.ts";
 import { registerHotkey } from "../native/hotkeys.ts";
 import { dispatchOverlayAction } from "../overlay/overlay-actions.ts";
-import { refreshOverlayState } from "../overlay/overlay-emit.ts";
-import { positionOverlayWindow, reassertOverlayAfterWake } from "../overlay/overlay-placement.ts";
+import { positionOverlayWindow, reassertOverlayAfterWake } from "../overlay/overlay-moves.ts";
 import { isDictationRecording } from "../overlay/overlay-state.ts";
 import { recoverRendererWindowsAfterWake } from "../surfaces/surface-recovery.ts";
 import { sendToSurface } from "../surfaces/window-state.ts";
@@ -55,7 +54,6 @@ export function createPowerEvents({
   async function handleWakePowerEvent(type: WakeType): Promise<void> {
     const reloaded = await recoverWindows(type);
     positionOverlayWindow();
-    refreshOverlayState();
     reassertOverlayAfterWake();
     sendPowerEvent(type, { wakeRecoveryCompleted: true });
     if (reloaded > 0) {

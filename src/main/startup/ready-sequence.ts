@@ -13,7 +13,7 @@ import { configureCloudUpdates } from "../cloud/cloud-fetch.ts";
 import { HistoryStore } from "../history/history-store.ts";
 import { createEngineHost, type EngineHost } from "../ipc/engine-host.ts";
 import { registerHotkey } from "../native/hotkeys.ts";
-import { positionOverlayWindow } from "../overlay/overlay-placement.ts";
+import { positionOverlayWindow } from "../overlay/overlay-moves.ts";
 import { applyOverlayConfig } from "../overlay/overlay-settings.ts";
 import { isOverlayIndicatorActive } from "../overlay/overlay-state.ts";
 import { createOverlayWindow } from "../overlay/overlay-window.ts";

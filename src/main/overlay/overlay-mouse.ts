@@ -1,0 +1,39 @@
+import { screen } from "electron";
+import type { OverlayPhase } from "../../shared/overlay/overlay-session.ts";
+import { getOverlayWindowSnapshot, logOverlayDiagnostic } from "./overlay-diagnostics.ts";
+import { getOverlayWindow, isOverlayHeld, overlayState } from "./overlay-state.ts";
+import { isPointInsideRect } from "./overlay-window-policy.ts";
+
+/** Nothing is there to click, wherever the pointer goes. */
+export const isUntouchable = (phase: OverlayPhase): boolean =>
+  phase === "hidden" || (phase === "idle" && !overlayState.idleHovered && !isOverlayHeld());
+
+function shouldLetClicksThrough(phase: OverlayPhase): boolean {
+  if (isUntouchable(phase)) return true;
+  if (isOverlayHeld()) return false;
+  const { interactionRegion: region } = overlayState;
+  const window = getOverlayWindow();
+  if (!region || !window?.isVisible()) return false;
+  const { x, y } = window.getBounds();
+  const onScreen = { ...region, x: x + region.x, y: y + region.y };
+  return !isPointInsideRect(screen.getCursorScreenPoint(), onScreen);
+}
+
+/**
+ * The window is larger than the pill; what lies under its empty parts must stay clickable. Answers
+ * whether clicks fall through now.
+ */
+export function syncOverlayMouseEvents(phase: OverlayPhase): boolean {
+  const enabled = shouldLetClicksThrough(phase);
+  const window = getOverlayWindow();
+  if (!window || overlayState.mousePassthrough === enabled) return enabled;
+  // The page still sees the pointer move, so that it can tell when it is over the pill.
+  if (enabled) window.setIgnoreMouseEvents(true, { forward: true });
+  else window.setIgnoreMouseEvents(false);
+  overlayState.mousePassthrough = enabled;
+  logOverlayDiagnostic("mouse-passthrough-changed", {
+    enabled,
+    window: getOverlayWindowSnapshot(),
+  });
+  return enabled;
+}
