@@ -1,4 +1,7 @@
-import type { RendererHealth } from "./renderer-recovery-wait.ts";
+export interface RendererHealth {
+  ok: boolean;
+  reason?: string;
+}
 
 export type RendererRecoveryErrorCode =
   "RENDERER_NOT_READY" | "RENDERER_RECOVERY_TIMEOUT" | "RENDERER_RECOVERY_FAILED";

@@ -1,15 +1,10 @@
-import { RendererRecoveryError } from "./renderer-recovery-error.ts";
+import { type RendererHealth, RendererRecoveryError } from "./renderer-recovery-error.ts";
 
 const READY_POLL_INTERVAL_MS = 250;
 const DEV_SERVER_TIMEOUT_MS = 45_000;
 const DEV_SERVER_POLL_INTERVAL_MS = 1000;
 const DEV_SERVER_REQUEST_TIMEOUT_MS = 2000;
 const DEV_SERVER_CLIENT_PATH = "/@vite/client";
-
-export interface RendererHealth {
-  ok: boolean;
-  reason?: string;
-}
 
 export interface RendererReadyWait<Health extends RendererHealth> {
   check: () => Promise<Health> | Health;

@@ -16,13 +16,8 @@ import {
   type RendererWakeCheck,
   withRendererRecoveryTimeout,
 } from "./renderer-recovery.ts";
-import { RendererRecoveryError } from "./renderer-recovery-error.ts";
-import {
-  pause,
-  type RendererHealth,
-  waitForDevRendererServer,
-  waitForRendererReady,
-} from "./renderer-recovery-wait.ts";
+import { type RendererHealth, RendererRecoveryError } from "./renderer-recovery-error.ts";
+import { pause, waitForDevRendererServer, waitForRendererReady } from "./renderer-recovery-wait.ts";
 import {
   createRendererSurfaceSupervisor,
   type RendererRecoveryOptions,

@@ -1,4 +1,5 @@
 import { BrowserWindow, type BrowserWindowConstructorOptions, nativeTheme } from "electron";
+import { createNotice } from "../../shared/notice.ts";
 import type { OverlayAction } from "../../shared/overlay/overlay-action.ts";
 import type { AppConfig, SettingsSectionId } from "../../shared/settings/app-config.ts";
 import { reassertOverlayIfActive } from "../overlay/overlay-window-level.ts";
@@ -20,7 +21,7 @@ import {
   MAIN_WINDOW_MIN_WIDTH,
   resetOnboardingMode,
 } from "./main-window-onboarding.ts";
-import { refreshTrayContextMenu, showTrayBalloon } from "./tray.ts";
+import { showTrayBalloon } from "./tray-icon.ts";
 
 const DEFAULT_WIDTH = 960;
 const DEFAULT_HEIGHT = 700;
@@ -30,6 +31,10 @@ const CLOSE_TO_TRAY_NOTICE_MESSAGE =
   "Use your hotkeys as usual. Open or quit Tovrin from the system tray.";
 
 const closePolicy = createMainWindowClosePolicy();
+
+/** Whether the main window is to be seen may have changed. */
+export const mainWindowShownOrHidden = createNotice("Main window shown or hidden");
+const reportShownOrHidden = () => mainWindowShownOrHidden.emit();
 
 export function markAppQuitting(): void {
   windowState.appQuitting = true;
@@ -87,13 +92,13 @@ export function createMainWindow(
 function followMainWindow(window: BrowserWindow): void {
   window.on("show", () => {
     reassertOverlayIfActive();
-    refreshTrayContextMenu();
+    reportShownOrHidden();
   });
-  window.on("hide", refreshTrayContextMenu);
-  window.on("minimize", refreshTrayContextMenu);
+  window.on("hide", reportShownOrHidden);
+  window.on("minimize", reportShownOrHidden);
   window.on("restore", () => {
     reassertOverlayIfActive();
-    refreshTrayContextMenu();
+    reportShownOrHidden();
   });
   window.on("close", (event) => {
     closePolicy.handleClose({
@@ -116,7 +121,7 @@ function followMainWindow(window: BrowserWindow): void {
   });
   window.on("closed", () => {
     resetOnboardingMode();
-    refreshTrayContextMenu();
+    reportShownOrHidden();
   });
 }
 
@@ -135,14 +140,10 @@ export function showMainWindow(): void {
   if (!window.isVisible()) window.show();
   if (window.isMinimized()) window.restore();
   window.focus();
-  refreshTrayContextMenu();
 }
 
 export function hideMainWindow(): void {
-  const window = getLiveWindow("main");
-  if (!window) return;
-  window.hide();
-  refreshTrayContextMenu();
+  getLiveWindow("main")?.hide();
 }
 
 export function toggleMainWindow(): void {

@@ -1,17 +1,15 @@
-import { app, Menu, type MenuItemConstructorOptions, nativeImage, Tray } from "electron";
-import { errorMessage } from "../../shared/errors/error-message.ts";
+import { app, Menu, type MenuItemConstructorOptions } from "electron";
 import type { AppConfig, SettingsSectionId } from "../../shared/settings/app-config.ts";
 import { getApplicationName } from "../../shared/settings/config-normalize.ts";
-import { APP_ICON_PATH, resolveAssetPath } from "../surfaces/packaged-assets.ts";
 import {
   hideMainWindow,
   isMainWindowVisible,
+  mainWindowShownOrHidden,
   navigateMainWindowToSettings,
   showMainWindow,
   toggleMainWindow,
 } from "./main-window.ts";
-
-let tray: Tray | null = null;
+import { createTrayIcon, setTrayMenu } from "./tray-icon.ts";
 
 export interface TrayMenuOptions {
   mainWindowVisible?: boolean;
@@ -48,15 +46,11 @@ export function buildTrayMenuTemplate({
   ];
 }
 
-/** macOS does not scale a tray image to the height of its menu bar. */
-const MAC_TRAY_ICON_SIZE = { width: 18, height: 18 };
-
 /** A menu takes a single "&" for the mark of an access key and swallows it. */
 const escapeAccessKey = (item: MenuItemConstructorOptions): MenuItemConstructorOptions =>
   item.label ? { ...item, label: item.label.replaceAll("&", "&&") } : item;
 
 export function refreshTrayContextMenu(): void {
-  if (!tray) return;
   const template = buildTrayMenuTemplate({
     mainWindowVisible: isMainWindowVisible(),
     onShow: showMainWindow,
@@ -64,47 +58,14 @@ export function refreshTrayContextMenu(): void {
     onSettings: (section) => navigateMainWindowToSettings(section),
     onQuit: () => app.quit(),
   });
-  tray.setContextMenu(Menu.buildFromTemplate(template.map(escapeAccessKey)));
+  setTrayMenu(Menu.buildFromTemplate(template.map(escapeAccessKey)));
 }
 
 export function createTray(cfg?: AppConfig | null): void {
-  if (tray) return;
-  const iconPath = resolveAssetPath(APP_ICON_PATH);
-  if (!iconPath) {
-    console.warn("Tray icon not found. Tray disabled.");
-    return;
-  }
-  try {
-    const image = nativeImage.createFromPath(iconPath);
-    if (image.isEmpty()) {
-      console.warn("Tray icon could not be loaded. Tray disabled.");
-      return;
-    }
-    const isMac = process.platform === "darwin";
-    tray = new Tray(isMac ? image.resize(MAC_TRAY_ICON_SIZE) : image);
-  } catch (error) {
-    console.warn("Tray icon failed to load. Tray disabled.", errorMessage(error));
-    return;
-  }
+  const tray = createTrayIcon();
+  if (!tray) return;
   tray.setToolTip(cfg ? getApplicationName(cfg) : "Tovrin");
-  refreshTrayContextMenu();
   tray.on("click", toggleMainWindow);
-}
-
-export function showTrayBalloon(options: {
-  title: string;
-  content: string;
-  noSound?: boolean;
-}): boolean {
-  const title = options.title.trim();
-  const content = options.content.trim();
-  // Only Windows has balloons.
-  if (!tray?.displayBalloon || !title || !content) return false;
-  try {
-    tray.displayBalloon({ title, content, noSound: options.noSound === true });
-    return true;
-  } catch (error) {
-    console.warn("Failed to display tray balloon:", errorMessage(error));
-    return false;
-  }
+  refreshTrayContextMenu();
+  mainWindowShownOrHidden.subscribe(refreshTrayContextMenu);
 }
