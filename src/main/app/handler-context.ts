@@ -9,6 +9,18 @@ import type { AppUpdater } from "../cloud/app-updater.ts";
 import type { HistoryStore } from "../history/history-store.ts";
 import type { StartupHotkeyReport } from "../native/hotkey-event-bridge.ts";
 
+/**
+ * What a change of the settings redoes although they may not differ: a reset puts everything right,
+ * and a save of the dictation's settings ends a choice made on the pill.
+ */
+export type SettingsRedo = "all" | "rewrite";
+
+export type SetConfigOptions = {
+  /** The main window knows what it saved itself; this tells it of changes made elsewhere. */
+  broadcast?: boolean;
+  redo?: SettingsRedo;
+};
+
 export type ModelWarmupRequest = { config: AppConfig; reason: string };
 
 export type CloudAuthFreshnessOptions = { maxWaitMs?: number; minRemainingMs?: number };
@@ -28,7 +40,7 @@ export type IpcHandlerContext = {
   getMainWindow: () => BrowserWindow | null;
   /** The live tree itself, not a copy: saves compare it by identity. */
   getConfig: () => AppConfig;
-  setConfig: (next: AppConfig, options?: { broadcast?: boolean }) => void;
+  setConfig: (next: AppConfig, options?: SetConfigOptions) => void;
   getRuntimePolicy: () => RuntimePolicy;
   getHistoryStore: () => HistoryStore | null;
   getHistoryStoreError: () => string | null;

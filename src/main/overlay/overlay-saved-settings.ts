@@ -1,51 +1,28 @@
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { OverlayConfig } from "../../shared/overlay/overlay-config.ts";
-import type { Size } from "../../shared/overlay/overlay-geometry.ts";
-import type { AppConfig } from "../../shared/settings/app-config.ts";
 import { simplemerge } from "../../shared/settings/simplemerge.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
-import { saveConfig } from "../settings/config-file.ts";
-import { applyOverlayConfig } from "./overlay-settings.ts";
+import { persistLocalConfig } from "../settings/persist-settings.ts";
 
-function save(
-  ctx: IpcHandlerContext,
-  overlay: Partial<OverlayConfig>,
-  options?: { broadcast: boolean },
-): AppConfig {
-  const saved = saveConfig(simplemerge(ctx.getConfig(), { app: { overlay } }));
-  ctx.setConfig(saved, options);
-  return saved;
+/** For what the user changes on the pill itself. Settings shows it too, and must not undo it. */
+function save(ctx: IpcHandlerContext, overlay: Partial<OverlayConfig>, purpose: string): void {
+  try {
+    const next = simplemerge(ctx.getConfig(), { app: { overlay } });
+    persistLocalConfig(ctx, next, { broadcast: true });
+  } catch (error) {
+    console.error(`Failed to persist ${purpose}:`, errorMessage(error));
+  }
 }
 
-const apply = ({ app }: AppConfig) => applyOverlayConfig(app.overlay, app.baseAssistantHotkey);
-
-/** Settings shows these switches too, so the main window hears of them. */
-export function persistIdleQuickLineConfig(
+export const persistIdleQuickLineConfig = (
   ctx: IpcHandlerContext,
   patch: Pick<OverlayConfig, "idleQuickLineEnabled" | "idleQuickLineSnoozedUntilMs">,
-): void {
-  try {
-    apply(save(ctx, patch, { broadcast: true }));
-  } catch (error) {
-    console.error("Failed to persist mini bar visibility:", errorMessage(error));
-  }
-}
+): void => save(ctx, patch, "mini bar visibility");
 
-/** Whoever drags the pill wants it to stay there. */
 export function persistFixedOverlayPositionMode(ctx: IpcHandlerContext): void {
   if (ctx.getConfig().app.overlay.positionMode === "fixed") return;
-  try {
-    apply(save(ctx, { positionMode: "fixed" }));
-  } catch (error) {
-    console.error("Failed to persist overlay drag mode:", errorMessage(error));
-  }
+  save(ctx, { positionMode: "fixed" }, "overlay drag mode");
 }
 
-/** The window already has this size; applying it again would place the pill anew. */
-export function persistOverlaySize(ctx: IpcHandlerContext, size: Size): void {
-  try {
-    save(ctx, { size });
-  } catch (error) {
-    console.error("Failed to persist overlay resize:", errorMessage(error));
-  }
-}
+export const persistOverlaySize = (ctx: IpcHandlerContext, size: OverlayConfig["size"]): void =>
+  save(ctx, { size }, "overlay resize");

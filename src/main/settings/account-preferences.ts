@@ -7,7 +7,6 @@ import { resetSharedPreferences } from "../../shared/settings/shared-preferences
 import type { AuthManager } from "../account/auth-manager.ts";
 import type { ModelWarmupRequest } from "../app/handler-context.ts";
 import { getPanelWindow } from "../copilot-panel/panel-window.ts";
-import { applyOverlayConfig } from "../overlay/overlay-settings.ts";
 import { reassertOverlayIfActive } from "../overlay/overlay-window-level.ts";
 import { logStartup } from "../startup/startup-log.ts";
 import { getMainWindow, sendToSurface } from "../surfaces/window-state.ts";
@@ -67,7 +66,6 @@ export function createAccountPreferences({
     const saved = saveConfig(config);
     hasPulled = true;
     liveSettings.setActiveConfig(saved, { broadcast: changed });
-    applyOverlayConfig(saved.app.overlay, saved.app.baseAssistantHotkey);
     if (changed) scheduleWarmup?.({ config: saved, reason: `${reason}-config-changed` });
     return true;
   }

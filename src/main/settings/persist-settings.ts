@@ -7,7 +7,7 @@ import {
   refreshCloudAuth,
   resolveCloudAuthHeaders,
 } from "../account/cloud-auth.ts";
-import type { IpcHandlerContext } from "../app/handler-context.ts";
+import type { IpcHandlerContext, SetConfigOptions } from "../app/handler-context.ts";
 import { saveConfig } from "./config-file.ts";
 import {
   type CloudSyncOutcome,
@@ -22,9 +22,13 @@ type PersistedSettings = {
 };
 
 /** For settings that stay on this computer. */
-export function persistLocalConfig(ctx: IpcHandlerContext, next: AppConfig): AppConfig {
+export function persistLocalConfig(
+  ctx: IpcHandlerContext,
+  next: AppConfig,
+  options?: SetConfigOptions,
+): AppConfig {
   const saved = saveConfig(next);
-  ctx.setConfig(saved);
+  ctx.setConfig(saved, options);
   return saved;
 }
 
@@ -60,6 +64,7 @@ async function persistSharedConfig(
   ctx: IpcHandlerContext,
   next: AppConfig,
   previous: AppConfig,
+  options?: SetConfigOptions,
 ): Promise<PersistedSettings> {
   if (!hasEntitlement(ctx, "preferencesAccess")) {
     throw new Error("User is not authenticated for cloud preferences.");
@@ -73,7 +78,7 @@ async function persistSharedConfig(
   if (!outcome.success) throw new Error(outcome.reason);
   if (getAuthState(ctx).userId !== userId) throw new Error("Account changed while saving.");
   if (ctx.getConfig() !== previous) throw new Error(SETTINGS_CHANGED);
-  const saved = persistLocalConfig(ctx, outcome.config);
+  const saved = persistLocalConfig(ctx, outcome.config, options);
   return { saved, cloudSync: { ...outcome, config: saved } };
 }
 
@@ -81,9 +86,12 @@ async function persistSharedConfig(
 export async function persistConfigWithSharedSync(
   ctx: IpcHandlerContext,
   next: AppConfig,
+  options?: SetConfigOptions,
 ): Promise<PersistedSettings> {
   const previous = ctx.getConfig();
-  if (haveSharedPreferencesChanged(previous, next)) return persistSharedConfig(ctx, next, previous);
+  if (haveSharedPreferencesChanged(previous, next)) {
+    return persistSharedConfig(ctx, next, previous, options);
+  }
   const cloudSync = { skipped: true, reason: "Shared preferences unchanged." } as const;
-  return { saved: persistLocalConfig(ctx, next), cloudSync };
+  return { saved: persistLocalConfig(ctx, next, options), cloudSync };
 }

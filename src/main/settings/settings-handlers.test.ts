@@ -16,6 +16,7 @@ import * as fakeShell from "../surfaces/fake-shell.ts";
 import { windowState } from "../surfaces/window-state.ts";
 import { type AccountPreferences, createAccountPreferences } from "./account-preferences.ts";
 import { loadConfig, saveConfig } from "./config-file.ts";
+import { followSettings } from "./follow-settings.ts";
 import { createLiveSettings, type LiveSettings } from "./live-settings.ts";
 import { register } from "./settings-handlers.ts";
 
@@ -25,7 +26,8 @@ vi.mock("electron", async () => ({
   app: { getPath: () => shell.folder, getAppPath: () => "", getVersion: () => "1.0.0" },
   net: { fetch: (address: string, init: RequestInit) => fetch(address, init) },
 }));
-vi.mock("../native/hotkeys.ts", () => ({ registerHotkey: vi.fn() }));
+const registerHotkey = vi.hoisted(() => vi.fn());
+vi.mock("../native/hotkeys.ts", () => ({ registerHotkey }));
 
 type Preferences = Record<string, unknown>;
 
@@ -76,6 +78,7 @@ let account: AccountPreferences;
 let authState: PublicAuthState;
 let sent: unknown[][];
 const scheduleLocalModelWarmup = vi.fn();
+const publishVoiceCapability = vi.fn();
 let call: (channel: string, argument?: unknown) => Promise<Record<string, unknown>>;
 
 const surfaceOf = (window: unknown) =>
@@ -118,7 +121,9 @@ beforeEach(async () => {
     service.isTokenExpired = false;
     return authState;
   };
-  live = createLiveSettings(loadConfig().config);
+  live = createLiveSettings(loadConfig().config, (previous, next, redo) =>
+    followSettings(ctx, previous, next, redo),
+  );
   account = createAccountPreferences({
     liveSettings: live,
     authManager: {
@@ -139,6 +144,7 @@ beforeEach(async () => {
     getCloudAuthHeaders,
     refreshAuth: renewToken,
     scheduleLocalModelWarmup,
+    publishVoiceCapability,
     ensureSharedPreferencesPulled: account.ensureSharedPreferencesPulled,
   };
   const handlers = new Map<string, (sender: unknown, argument: unknown) => never>();
@@ -353,6 +359,30 @@ describe("the live settings", () => {
     ]);
     signIn("");
     expect(liveConfig().cleanupRules).toEqual(DEFAULT_CONFIG.cleanupRules);
+  });
+
+  it("tell what can start now when another computer switches to Local", async () => {
+    await account.syncSharedPreferencesAfterAuth();
+    publishVoiceCapability.mockClear();
+    service.preferences.routing = { transcription: { mode: "local" } };
+    await account.syncSharedPreferencesAfterAuth();
+    expect(liveConfig().routing.transcription.mode).toBe("local");
+    expect(publishVoiceCapability).toHaveBeenCalledOnce();
+  });
+
+  it("restart the hotkeys only when those changed, but at every reset", async () => {
+    await account.syncSharedPreferencesAfterAuth();
+    registerHotkey.mockClear();
+    await call("save-config", { app: { appearance: { theme: "dark" } } });
+    expect(registerHotkey).not.toHaveBeenCalled();
+    await call("save-hotkeys", {
+      baseAssistantHotkey: "Ctrl+Alt",
+      dictationLatchKey: "Space",
+      copilotLatchKey: "C",
+    });
+    expect(registerHotkey).toHaveBeenCalledOnce();
+    await call("reset-settings-section", "stats");
+    expect(registerHotkey).toHaveBeenCalledTimes(2);
   });
 
   it("come with the start also when the token has run out", async () => {

@@ -15,24 +15,13 @@ import {
 } from "../../shared/settings/config-normalize.ts";
 import { fieldsOf } from "../../shared/settings/fields-of.ts";
 import { validateHotkeySettings } from "../../shared/settings/hotkey-grammar.ts";
-import { getEffectiveOverlayImproveWritingEnabled } from "../../shared/settings/improve-writing.ts";
 import { simplemerge } from "../../shared/settings/simplemerge.ts";
 import { denyFeature, getAuthState, hasEntitlement } from "../account/cloud-auth.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
-import { applyNativeTheme } from "../app/theme.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
 import { registerHotkey } from "../native/hotkeys.ts";
-import { setOverlayImproveEnabled } from "../overlay/overlay-improve-toggle.ts";
-import { applyOverlayConfig } from "../overlay/overlay-settings.ts";
-import {
-  resetBacktickToggleState,
-  resetQuickRecordingCancelState,
-  syncBacktickToggleHotkey,
-  syncQuickRecordingCancelHotkey,
-} from "../overlay/recording-shortcuts.ts";
 import { persistConfigWithSharedSync, persistLocalConfig } from "./persist-settings.ts";
 import { buildAllSettingsResetPatch, buildSectionResetPatch } from "./settings-reset.ts";
-import { applyWindowsStartupSettings } from "./windows-startup.ts";
 
 const SIGN_IN = "Sign in to use this app.";
 const SIGN_IN_FOR_CONTEXT = "Sign in to use cloud user preferences.";
@@ -46,22 +35,6 @@ async function answer<Reply>(
   } catch (error) {
     return { success: false, error: errorMessage(error) };
   }
-}
-
-function applyOverlay(saved: AppConfig): void {
-  applyOverlayConfig(saved.app.overlay, saved.app.baseAssistantHotkey);
-}
-
-function applyImproveWriting(saved: AppConfig): void {
-  setOverlayImproveEnabled(getEffectiveOverlayImproveWritingEnabled(saved));
-}
-
-function restartHotkeys(saved: AppConfig): void {
-  resetQuickRecordingCancelState();
-  resetBacktickToggleState();
-  registerHotkey(saved);
-  syncQuickRecordingCancelHotkey();
-  syncBacktickToggleHotkey();
 }
 
 async function saveConfigPatch(ctx: IpcHandlerContext, patch: DeepPartial<AppConfig>) {
@@ -78,10 +51,6 @@ async function saveConfigPatch(ctx: IpcHandlerContext, patch: DeepPartial<AppCon
     turnsIdleLineOn ? { app: { overlay: { idleQuickLineSnoozedUntilMs: 0 } } } : {},
   );
   const { saved } = await persistConfigWithSharedSync(ctx, next);
-  applyNativeTheme(saved);
-  applyOverlay(saved);
-  applyWindowsStartupSettings(saved);
-  ctx.publishVoiceCapability?.();
   return { success: true, config: saved } as const;
 }
 
@@ -99,9 +68,8 @@ async function saveCleanupRules(ctx: IpcHandlerContext, rules: Partial<CleanupRu
     otherInstructions: rules.otherInstructions,
     vocabularyHints: normalizeVocabularyHints(rules.vocabularyHints),
   });
-  const { saved } = await persistConfigWithSharedSync(ctx, { ...live, cleanupRules });
-  applyImproveWriting(saved);
-  ctx.publishVoiceCapability?.();
+  const next = { ...live, cleanupRules };
+  const { saved } = await persistConfigWithSharedSync(ctx, next, { redo: "rewrite" });
   return {
     success: true,
     rules: saved.cleanupRules,
@@ -151,10 +119,7 @@ function withTranscriptionSettings(live: AppConfig, form: Record<string, unknown
 async function saveTranscriptionSettings(ctx: IpcHandlerContext, form: Record<string, unknown>) {
   if (form.mode !== "local" && !hasEntitlement(ctx, "cloudAccess")) return denyFeature(SIGN_IN);
   const next = withTranscriptionSettings(ctx.getConfig(), form);
-  const { saved } = await persistConfigWithSharedSync(ctx, next);
-  applyOverlay(saved);
-  applyImproveWriting(saved);
-  ctx.publishVoiceCapability?.();
+  const { saved } = await persistConfigWithSharedSync(ctx, next, { redo: "rewrite" });
   if (form.mode === "local") {
     ctx.scheduleLocalModelWarmup?.({ config: saved, reason: "dictation-settings-saved" });
   }
@@ -180,9 +145,6 @@ function saveHotkeys(ctx: IpcHandlerContext, input: Partial<HotkeySettings>) {
     ctx,
     simplemerge(ctx.getConfig(), { app: { ...verdict.settings } }),
   );
-  restartHotkeys(saved);
-  // The idle hint shows the shortcut.
-  applyOverlay(saved);
   const { baseAssistantHotkey, dictationLatchKey, copilotLatchKey } = saved.app;
   return {
     success: true,
@@ -193,19 +155,9 @@ function saveHotkeys(ctx: IpcHandlerContext, input: Partial<HotkeySettings>) {
   } as const;
 }
 
-function applySavedSettingsSideEffects(ctx: IpcHandlerContext, saved: AppConfig): void {
-  applyNativeTheme(saved);
-  applyOverlay(saved);
-  applyWindowsStartupSettings(saved);
-  applyImproveWriting(saved);
-  restartHotkeys(saved);
-  ctx.publishVoiceCapability?.();
-}
-
 async function resetSettings(ctx: IpcHandlerContext, patch: DeepPartial<AppConfig>) {
   const next = simplemerge(ctx.getConfig(), patch);
-  const { saved, cloudSync } = await persistConfigWithSharedSync(ctx, next);
-  applySavedSettingsSideEffects(ctx, saved);
+  const { saved, cloudSync } = await persistConfigWithSharedSync(ctx, next, { redo: "all" });
   return { success: true, config: saved, cloudSync } as const;
 }
 

@@ -19,6 +19,7 @@ import { isOverlayIndicatorActive } from "../overlay/overlay-state.ts";
 import { createOverlayWindow } from "../overlay/overlay-window.ts";
 import { createAccountPreferences } from "../settings/account-preferences.ts";
 import { type LoadedConfig, loadConfig } from "../settings/config-file.ts";
+import { followSettings } from "../settings/follow-settings.ts";
 import { createLiveSettings } from "../settings/live-settings.ts";
 import { createPowerEvents, type PowerEventsOptions } from "../settings/power-events.ts";
 import { shouldStartMinimizedAtLaunch } from "../settings/windows-startup.ts";
@@ -125,7 +126,9 @@ function bootstrap(): void {
     return;
   }
 
-  const liveSettings = createLiveSettings(settings.config);
+  const liveSettings = createLiveSettings(settings.config, (previous, next, redo) =>
+    followSettings(context, previous, next, redo),
+  );
   const { getConfig } = liveSettings;
   const analytics = startAnalytics(getConfig());
   running.analytics = analytics;
@@ -142,7 +145,6 @@ function bootstrap(): void {
     identifyUser: (userId, authState) =>
       analytics?.setUser(userId, getAnalyticsPersonProperties(getConfig(), authState)),
   });
-  authManager.loadPersistedSession();
   const history = openHistory();
   running.historyStore = history.store;
   logStartup("local-state-loaded", { historyAvailable: history.store !== null });
@@ -175,6 +177,7 @@ function bootstrap(): void {
   });
   setupIpcHandlers(context, registry);
   logStartup("ipc-ready");
+  authManager.loadPersistedSession();
 
   createWindows(getConfig());
   app.on("activate", () => {

@@ -1,0 +1,72 @@
+import type { AppConfig } from "../../shared/settings/app-config.ts";
+import { getEffectiveOverlayImproveWritingEnabled } from "../../shared/settings/improve-writing.ts";
+import type { IpcHandlerContext, SettingsRedo } from "../app/handler-context.ts";
+import { applyNativeTheme } from "../app/theme.ts";
+import { registerHotkey } from "../native/hotkeys.ts";
+import { setOverlayImproveEnabled } from "../overlay/overlay-improve-toggle.ts";
+import { applyOverlayConfig } from "../overlay/overlay-settings.ts";
+import {
+  resetBacktickToggleState,
+  resetQuickRecordingCancelState,
+  syncBacktickToggleHotkey,
+  syncQuickRecordingCancelHotkey,
+} from "../overlay/recording-shortcuts.ts";
+import { applyWindowsStartupSettings } from "./windows-startup.ts";
+
+type Context = Pick<IpcHandlerContext, "publishVoiceCapability">;
+
+interface Consequence {
+  /** The part of the settings that it follows from. */
+  reads: (config: AppConfig) => unknown;
+  redo: (config: AppConfig, ctx: Context) => void;
+}
+
+/** All that the controller makes of its settings, in the order in which it is made anew. */
+const CONSEQUENCES: Readonly<Record<string, Consequence>> = {
+  theme: { reads: ({ app }) => app.appearance, redo: applyNativeTheme },
+  overlay: {
+    // The idle hint shows the shortcut.
+    reads: ({ app }) => [app.overlay, app.baseAssistantHotkey],
+    redo: ({ app }) => applyOverlayConfig(app.overlay, app.baseAssistantHotkey),
+  },
+  loginItem: { reads: ({ app }) => app.startup, redo: applyWindowsStartupSettings },
+  rewrite: {
+    reads: ({ modes }) => modes.transcription.improveWriting,
+    redo: (config) => setOverlayImproveEnabled(getEffectiveOverlayImproveWritingEnabled(config)),
+  },
+  hotkeys: {
+    reads: ({ app }) => [app.baseAssistantHotkey, app.dictationLatchKey, app.copilotLatchKey],
+    redo: restartHotkeys,
+  },
+  voiceCapability: {
+    reads: ({ routing, localTranscription, localCleanup, meeting }) => [
+      routing,
+      localTranscription,
+      localCleanup,
+      meeting.localModel,
+    ],
+    redo: (_config, ctx) => ctx.publishVoiceCapability?.(),
+  },
+};
+
+function restartHotkeys(config: AppConfig): void {
+  resetQuickRecordingCancelState();
+  resetBacktickToggleState();
+  registerHotkey(config);
+  syncQuickRecordingCancelHotkey();
+  syncBacktickToggleHotkey();
+}
+
+/** Redoes what follows from settings that differ now, and what `redo` names in any case. */
+export function followSettings(
+  ctx: Context,
+  previous: AppConfig,
+  next: AppConfig,
+  redo?: SettingsRedo,
+): void {
+  for (const [name, consequence] of Object.entries(CONSEQUENCES)) {
+    const textOf = (config: AppConfig) => JSON.stringify(consequence.reads(config));
+    const isAsked = redo === "all" || redo === name;
+    if (isAsked || textOf(previous) !== textOf(next)) consequence.redo(next, ctx);
+  }
+}
