@@ -1,4 +1,5 @@
 import { pathToFileURL } from "node:url";
+import { inspect } from "node:util";
 import type { WebContents } from "electron";
 import { beforeEach, describe, expect, it, type Mock, vi } from "vitest";
 import { createIpcRegistry, getRendererSurfaceFromUrl, type IpcRegistry } from "./registry.ts";
@@ -40,7 +41,7 @@ describe("the registry", () => {
   let overlay: FakePage;
   let registry: IpcRegistry;
   const asPage = (page: FakePage) => page as unknown as WebContents;
-  const message = (page: FakePage, channel: string, ...args: unknown[]) =>
+  const message = async (page: FakePage, channel: string, ...args: unknown[]) =>
     handlers.get(channel)?.({ sender: page, senderFrame: page.mainFrame }, ...args);
 
   beforeEach(() => {
@@ -58,23 +59,41 @@ describe("the registry", () => {
     });
   });
 
-  it("answers only the surfaces of a channel, and looks at the sender first", () => {
+  it("answers only the surfaces of a channel, and looks at the sender first", async () => {
     registry.handle("read-clipboard-text", () => "text");
-    expect(message(main, "read-clipboard-text")).toBe("text");
-    expect(() => message(main, "read-clipboard-text", 1)).toThrow("Malformed IPC payload.");
-    expect(() => message(overlay, "read-clipboard-text", 1)).toThrow("Untrusted renderer.");
+    expect(await message(main, "read-clipboard-text")).toBe("text");
+    await expect(message(main, "read-clipboard-text", 1)).rejects.toThrow("Malformed IPC payload.");
+    await expect(message(overlay, "read-clipboard-text", 1)).rejects.toThrow("Untrusted renderer.");
     expect(logger.warn).not.toHaveBeenCalled();
   });
 
-  it("distrusts a page that left its address, a sub-frame and an unknown window", () => {
+  it("lets nothing of a failure out but its name and its message", async () => {
+    const failure = Object.assign(new Error("The text could not be typed."), {
+      name: "denied",
+      insertedText: "to whom it may concern",
+      cause: { text: "to whom it may concern" },
+    });
+    registry.handle("read-clipboard-text", () => {
+      throw failure;
+    });
+    const answer = await message(main, "read-clipboard-text").catch((error: unknown) => error);
+    expect(inspect(answer)).not.toContain("concern");
+    expect(String(answer)).toBe("denied: The text could not be typed.");
+  });
+
+  it("distrusts a page that left its address, a sub-frame and an unknown window", async () => {
     registry.handle("read-clipboard-text", () => "text");
-    const frame = { ...main.mainFrame, frameTreeNodeId: 11 };
+    const subFrame = { ...main.mainFrame, frameTreeNodeId: 11 };
     const read = handlers.get("read-clipboard-text");
-    expect(() => read?.({ sender: main, senderFrame: frame })).toThrow("Untrusted renderer.");
-    expect(() => read?.({ sender: main, senderFrame: null })).toThrow("Untrusted renderer.");
-    expect(() => message(fakePage(3, "main"), "read-clipboard-text")).toThrow();
     overlay.mainFrame.url = addressOf("main");
-    expect(() => message(overlay, "read-clipboard-text")).toThrow("Untrusted renderer.");
+    for (const answer of [
+      read?.({ sender: main, senderFrame: subFrame }),
+      read?.({ sender: main, senderFrame: null }),
+      message(fakePage(3, "main"), "read-clipboard-text"),
+      message(overlay, "read-clipboard-text"),
+    ]) {
+      await expect(answer).rejects.toThrow("Untrusted renderer.");
+    }
   });
 
   it("drops and logs refused one-way messages, and survives failing listeners", async () => {

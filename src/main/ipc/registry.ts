@@ -1,6 +1,7 @@
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import type { BrowserWindow, IpcMain, WebContents, WebFrameMain } from "electron";
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import {
   type EventChannelName,
   getIpcDescriptor,
@@ -159,6 +160,19 @@ function isMainFrame(frame: WebFrameMain | null, page: WebContents): frame is We
 const logText = (error: unknown): string =>
   error instanceof Error ? (error.stack ?? error.message) : String(error);
 
+/**
+ * The shell prints a handler's error with all its fields, and those may hold what the user said. Its
+ * stack is left without its first line, which repeats the message as it once was.
+ */
+function bareError(error: unknown): Error {
+  const bare = new Error(errorMessage(error));
+  if (!(error instanceof Error)) return bare;
+  bare.name = error.name;
+  const frames = error.stack?.match(/^ {4}at .*$/gm)?.join("\n") ?? "";
+  bare.stack = `${bare}\n${frames}`;
+  return bare;
+}
+
 /** The controller's one gate to its pages: nothing is heard or sent but what the contract allows. */
 export function createIpcRegistry(options: IpcRegistryOptions): IpcRegistry {
   const { ipcMain, getRendererWindows, logger = console } = options;
@@ -229,10 +243,14 @@ export function createIpcRegistry(options: IpcRegistryOptions): IpcRegistry {
 
   const handle: IpcRegistry["handle"] = (channel, listener) => {
     const descriptor = claim(channel, "invoke", listener);
-    ipcMain.handle(channel, (event, ...args) => {
+    ipcMain.handle(channel, async (event, ...args) => {
       assertTrusted(event, descriptor);
       assertValid(args, descriptor);
-      return listener(event, ...(args as unknown as RequestOf<typeof channel>));
+      try {
+        return await listener(event, ...(args as unknown as RequestOf<typeof channel>));
+      } catch (error) {
+        throw bareError(error);
+      }
     });
   };
 

@@ -1,6 +1,5 @@
 import { clipboard, shell, systemPreferences } from "electron";
 import type { RuntimeToastRequest } from "../../shared/engine/voice-types.ts";
-import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { OperationResult } from "../../shared/ipc/operation-result.ts";
 import type {
   PlatformPermissionKind,
@@ -77,8 +76,7 @@ function registerTextDelivery(ctx: IpcHandlerContext, registry: IpcRegistry): vo
       return result;
     } catch (error) {
       ctx.onTextDelivered("failed");
-      // The shell prints a handler's error with all its fields, and this one carries the text.
-      throw new Error(errorMessage(error));
+      throw error;
     }
   });
   registry.handle("type-text", async (_sender, text) => {

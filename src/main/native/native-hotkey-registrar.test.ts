@@ -187,6 +187,14 @@ it("holds nothing back and sends nothing while a new shortcut is recorded", () =
   expect(registrar.setCaptureMode(true)).toBe(false);
 });
 
+it("goes on with a hold when a recording of a new shortcut ends that never began", () => {
+  const { registrar, sent, press } = startRegistrar();
+  press(PRESS);
+  expect(registrar.setCaptureMode(false)).toBe(true);
+  press("1000-Meta 1010-Ctrl");
+  expect(sent.map(({ payload }) => payload.phase)).toEqual(["down", "up"]);
+});
+
 it("waits until the gesture keys have stayed up", async () => {
   const { registrar, press } = startRegistrar();
   press(PRESS);

@@ -164,6 +164,8 @@ export function createNativeHotkeyRegistrar(
   }
 
   function setCaptureMode(active: boolean): boolean {
+    // Settings ends it whenever its page is built, also under a key that is held right now.
+    if (!active && !captureMode) return listener !== null;
     captureMode = active && listener !== null;
     if (active && !listener) return false;
     resetInputState(active ? "capture-start" : "capture-end");

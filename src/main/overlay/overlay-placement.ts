@@ -48,14 +48,13 @@ function getBoundsAroundPill({ x, y }: OverlayPosition, pill: Size, size: Size):
   const wanted = getBoundsFromBottomCenter(centerX, bottom, size);
   const { workArea: area } = screen.getDisplayMatching(wanted);
   const sidePad = OVERLAY_EDGE_PAD_X + size.width / 2;
+  // Not rounded here: half a pixel of an odd width would move the pill at every turn.
   return getBoundsFromBottomCenter(
-    Math.round(clamp(centerX, area.x + sidePad, area.x + area.width - sidePad)),
-    Math.round(
-      clamp(
-        bottom,
-        area.y + size.height + OVERLAY_EDGE_PAD_Y,
-        area.y + area.height - OVERLAY_EDGE_PAD_Y,
-      ),
+    clamp(centerX, area.x + sidePad, area.x + area.width - sidePad),
+    clamp(
+      bottom,
+      area.y + size.height + OVERLAY_EDGE_PAD_Y,
+      area.y + area.height - OVERLAY_EDGE_PAD_Y,
     ),
     size,
   );

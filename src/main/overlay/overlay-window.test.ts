@@ -216,6 +216,24 @@ describe("the overlay window", () => {
     expect(overlay.bounds).toEqual({ x: 600, y: 400, width: 194, height: 47 });
   });
 
+  it("stays where it is when it is dragged nowhere, or resized and sized back", async () => {
+    const { overlay } = await openOverlay({});
+    const moves = await import("./overlay-moves.ts");
+    moves.beginOverlayManualDrag();
+    moves.moveOverlayTo(600, 400);
+    moves.finishOverlayManualDrag();
+    const place = { ...overlay.bounds };
+    for (let turn = 0; turn < 10; turn += 1) {
+      moves.beginOverlayManualDrag();
+      moves.finishOverlayManualDrag();
+    }
+    expect(overlay.bounds).toEqual(place);
+    for (const width of [...Array.from({ length: 40 }, (_, step) => 78 + step), 78]) {
+      moves.resizeOverlaySize({ width, height: (width * 28) / 78 });
+    }
+    expect(overlay.bounds).toEqual(place);
+  });
+
   it("begins each session on the screen with the pointer, whatever the last one left", async () => {
     const { overlay, shell, applyIndicatorState, showOverlayToast } = await openOverlay({
       positionMode: "cursor-display",

@@ -47,7 +47,7 @@ export function createAccountPreferences({
   scheduleWarmup,
 }: AccountPreferencesOptions) {
   /** Whose preferences the live settings are meant to hold; empty when signed out. */
-  let accountId = "";
+  let accountId: string | null = null;
   /** Whether they do hold them, and not the defaults that stand in until the first pull. */
   let hasPulled = false;
   let isStartPullOver = false;
@@ -55,6 +55,7 @@ export function createAccountPreferences({
 
   function applySyncedConfig(
     { config, changed }: CloudSyncSuccess,
+    userId: string,
     expectedRevision: number,
     reason: string,
   ): boolean {
@@ -63,8 +64,10 @@ export function createAccountPreferences({
       logStartup("cloud-preferences-stale", { reason, expectedRevision, configRevision });
       return false;
     }
-    const saved = saveConfig(config);
     hasPulled = true;
+    // Whoever saves right now must not find other settings, only because somebody looked.
+    if (!changed && config.preferencesOwner === userId) return true;
+    const saved = saveConfig({ ...config, preferencesOwner: userId });
     liveSettings.setActiveConfig(saved, { broadcast: changed });
     if (changed) scheduleWarmup?.({ config: saved, reason: `${reason}-config-changed` });
     return true;
@@ -101,7 +104,7 @@ export function createAccountPreferences({
       return { ...NOT_PULLED, skippedBecause: outcome.reason };
     }
     const isSameUser = userId !== "" && authManager.getAuthState().userId === userId;
-    const applied = isSameUser && applySyncedConfig(outcome, revision, reason);
+    const applied = isSameUser && applySyncedConfig(outcome, userId, revision, reason);
     // Moving the overlay is enough to overtake a pull; the defaults must not stay for that.
     if (isSameUser && !applied && !hasPulled && !isSecondTry) {
       return pullPreferences(reason, { refreshOnUnauthorized, isSecondTry: true });
@@ -177,8 +180,12 @@ export function createAccountPreferences({
     if (userId !== accountId) {
       accountId = userId;
       hasPulled = false;
-      const reset = resetSharedPreferences(liveSettings.getConfig());
-      liveSettings.setActiveConfig(reset, { broadcast: true });
+      const config = liveSettings.getConfig();
+      // At a start the file may hold them already: who chose Local is not sent to the cloud until
+      // the service has answered.
+      if (config.preferencesOwner !== userId) {
+        liveSettings.setActiveConfig(resetSharedPreferences(config), { broadcast: true });
+      }
     }
     sendToSurface("engine", "auth-state-changed", authState);
     sendToSurface("main", "auth-state-changed", authState);

@@ -1,8 +1,26 @@
 import type { AppConfig } from "../../shared/settings/app-config.ts";
+import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
+import { fieldsOf } from "../../shared/settings/fields-of.ts";
+import { isRecord } from "../../shared/value-limits.ts";
 import type { SetConfigOptions, SettingsRedo } from "../app/handler-context.ts";
 import { sendToSurface } from "../surfaces/window-state.ts";
 
 export type LiveSettings = ReturnType<typeof createLiveSettings>;
+
+/**
+ * The part of a tree that has a place in the model. Settings keep what a later version stored, and
+ * may hold it in any shape: the channel would refuse the whole, and the engine go on with its old.
+ */
+function knownPartOf(value: unknown, model: unknown): unknown {
+  const isOfSomeDepth = typeof value === "object" && value !== null;
+  if (!isRecord(model)) return isOfSomeDepth && !Array.isArray(model) ? model : value;
+  const fields = fieldsOf(value);
+  return Object.fromEntries(
+    Object.keys(model)
+      .filter((key) => Object.hasOwn(fields, key))
+      .map((key) => [key, knownPartOf(fields[key], model[key])]),
+  );
+}
 
 /**
  * The settings that count now: one tree, which is never edited, only replaced. `follow` redoes what
@@ -26,8 +44,9 @@ export function createLiveSettings(
       const previous = config;
       config = next;
       revision += 1;
-      sendToSurface("engine", "config-state-changed", next);
-      if (broadcast) sendToSurface("main", "config-state-changed", next);
+      const known = knownPartOf(next, DEFAULT_CONFIG) as AppConfig;
+      sendToSurface("engine", "config-state-changed", known);
+      if (broadcast) sendToSurface("main", "config-state-changed", known);
       follow?.(previous, next, redo);
       return next;
     },

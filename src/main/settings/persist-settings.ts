@@ -78,7 +78,7 @@ async function persistSharedConfig(
   if (!outcome.success) throw new Error(outcome.reason);
   if (getAuthState(ctx).userId !== userId) throw new Error("Account changed while saving.");
   if (ctx.getConfig() !== previous) throw new Error(SETTINGS_CHANGED);
-  const saved = persistLocalConfig(ctx, outcome.config, options);
+  const saved = persistLocalConfig(ctx, { ...outcome.config, preferencesOwner: userId }, options);
   return { saved, cloudSync: { ...outcome, config: saved } };
 }
 

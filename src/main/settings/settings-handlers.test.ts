@@ -6,12 +6,14 @@ import path from "node:path";
 import { text } from "node:stream/consumers";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { type PublicAuthState, signedOutAuthState } from "../../shared/cloud/account.ts";
+import { getIpcDescriptor } from "../../shared/ipc/contract.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
 import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
 import { getSharedPreferencesFromConfig } from "../../shared/settings/shared-preferences.ts";
 import { simplemerge } from "../../shared/settings/simplemerge.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
+import { persistFixedOverlayPositionMode } from "../overlay/overlay-saved-settings.ts";
 import * as fakeShell from "../surfaces/fake-shell.ts";
 import { windowState } from "../surfaces/window-state.ts";
 import { type AccountPreferences, createAccountPreferences } from "./account-preferences.ts";
@@ -76,7 +78,10 @@ let service: ReturnType<typeof createPreferencesService>["service"];
 let live: LiveSettings;
 let account: AccountPreferences;
 let authState: PublicAuthState;
+let policy: RuntimePolicy;
+let ctx: IpcHandlerContext;
 let sent: unknown[][];
+let payloads: unknown[];
 const scheduleLocalModelWarmup = vi.fn();
 const publishVoiceCapability = vi.fn();
 let call: (channel: string, argument?: unknown) => Promise<Record<string, unknown>>;
@@ -100,22 +105,8 @@ function signIn(userId: string): void {
   account.handleAuthStateChanged(authState);
 }
 
-beforeEach(async () => {
-  vi.spyOn(console, "info").mockReturnValue();
-  shell.folder = mkdtempSync(path.join(tmpdir(), "tovrin-settings-"));
-  ({ server, service } = createPreferencesService(["Ada", "Lovelace"]));
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const policy = { cloud: { baseUrl, endpoints: { preferences: "/v1/preferences" } } };
-
-  saveConfig(DEFAULT_CONFIG);
-  sent = [];
-  for (const surface of ["engine", "main", "copilot-panel"] as const) {
-    windowState.windows[surface] = new fakeShell.BrowserWindow({}) as never;
-  }
-  windowState.registry = {
-    send: (window: unknown, channel: string) => sent.push([surfaceOf(window), channel]) > 0,
-  } as never;
+/** The controller's side, as a start builds it from the file. */
+function start(): void {
   const getCloudAuthHeaders = () => ({ Authorization: "Bearer token" });
   const renewToken = async () => {
     service.isTokenExpired = false;
@@ -132,24 +123,47 @@ beforeEach(async () => {
       refreshIfNeeded: async () => authState,
       refresh: renewToken,
     },
-    runtimePolicy: policy as RuntimePolicy,
+    runtimePolicy: policy,
     loadedFromDisk: true,
   });
 
-  const ctx: Partial<IpcHandlerContext> = {
+  ctx = {
     getConfig: liveConfig,
     setConfig: live.setActiveConfig,
-    getRuntimePolicy: () => policy as RuntimePolicy,
+    getRuntimePolicy: () => policy,
     getAuthState: () => authState,
     getCloudAuthHeaders,
     refreshAuth: renewToken,
     scheduleLocalModelWarmup,
     publishVoiceCapability,
     ensureSharedPreferencesPulled: account.ensureSharedPreferencesPulled,
-  };
+  } as unknown as IpcHandlerContext;
   const handlers = new Map<string, (sender: unknown, argument: unknown) => never>();
-  register(ctx as IpcHandlerContext, { handle: handlers.set.bind(handlers) } as never);
+  register(ctx, { handle: handlers.set.bind(handlers) } as never);
   call = async (channel, argument) => handlers.get(channel)?.(null, argument) ?? {};
+}
+
+beforeEach(async () => {
+  vi.spyOn(console, "info").mockReturnValue();
+  shell.folder = mkdtempSync(path.join(tmpdir(), "tovrin-settings-"));
+  ({ server, service } = createPreferencesService(["Ada", "Lovelace"]));
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  policy = { cloud: { baseUrl, endpoints: { preferences: "/v1/preferences" } } } as RuntimePolicy;
+
+  saveConfig(DEFAULT_CONFIG);
+  sent = [];
+  payloads = [];
+  for (const surface of ["engine", "main", "copilot-panel"] as const) {
+    windowState.windows[surface] = new fakeShell.BrowserWindow({}) as never;
+  }
+  windowState.registry = {
+    send: (window: unknown, channel: string, payload: unknown) => {
+      payloads.push(payload);
+      return sent.push([surfaceOf(window), channel]) > 0;
+    },
+  } as never;
+  start();
   signIn("ada");
   sent.length = 0;
 });
@@ -277,6 +291,16 @@ describe("saving settings", () => {
     expect(hintsOf(service.preferences)).toEqual(["x"]);
   });
 
+  it("leaves the pill where it was dragged meanwhile", async () => {
+    persistFixedOverlayPositionMode(ctx);
+    expect(sent).toEqual([]);
+    await call("save-config", { app: { overlay: { positionMode: "cursor-display" } } });
+    sent.length = 0;
+    persistFixedOverlayPositionMode(ctx);
+    expect(loadConfig().config.app.overlay.positionMode).toBe("fixed");
+    expect(sent).toContainEqual(["main", "config-state-changed"]);
+  });
+
   it("gives way when the settings or the account changed while the cloud answered", async () => {
     await account.syncSharedPreferencesAfterAuth();
     service.beforeWrite = () => live.setActiveConfig(structuredClone(liveConfig()));
@@ -345,11 +369,57 @@ describe("saving settings", () => {
       ...withHints("one", "two"),
     });
     await call("reset-all-settings");
-    expect(liveConfig()).toEqual(simplemerge(DEFAULT_CONFIG as unknown, { app: kept }));
+    const { preferencesOwner: _ada, ...settings } = liveConfig();
+    expect(settings).toEqual(simplemerge(DEFAULT_CONFIG as unknown, { app: kept }));
   });
 });
 
 describe("the live settings", () => {
+  it("hold the account's own from the start, also without a network, but nobody else's", async () => {
+    service.preferences.routing = { transcription: { mode: "local" } };
+    await account.syncSharedPreferencesAfterAuth();
+    await new Promise((resolve) => server.close(resolve));
+    server.closeAllConnections();
+
+    start();
+    signIn("ada");
+    expect(liveConfig().routing.transcription.mode).toBe("local");
+    // A save of something else leaves them in the file.
+    await call("save-config", { app: { audioCues: { start: false } } });
+    start();
+    signIn("ada");
+    expect(liveConfig().cleanupRules.vocabularyHints).toEqual(["Ada", "Lovelace"]);
+    signIn("");
+    signIn("ada");
+    expect(liveConfig().cleanupRules).toEqual(DEFAULT_CONFIG.cleanupRules);
+
+    start();
+    signIn("eve");
+    expect(liveConfig().routing.transcription.mode).toBe("cloud");
+    start();
+    signIn("");
+    expect(liveConfig().routing.transcription.mode).toBe("cloud");
+  });
+
+  it("reach the pages whatever a later version has stored beside them", async () => {
+    const deep = JSON.parse("[".repeat(9) + "]".repeat(9));
+    const long = Array(2000).fill(1);
+    live.setActiveConfig({ ...liveConfig(), later: { deep, long } } as AppConfig);
+    const app = { ...liveConfig().app, later: deep, name: deep };
+    live.setActiveConfig({ ...liveConfig(), app } as never);
+    expect(getIpcDescriptor("config-state-changed")?.validate([payloads.at(-1)])).toBe(true);
+    expect(payloads.at(-1)).toEqual(DEFAULT_CONFIG);
+  });
+
+  it("do not change under a save when the account's answer brings no news", async () => {
+    await account.syncSharedPreferencesAfterAuth();
+    service.beforeWrite = () => void account.syncSharedPreferencesAfterAuth();
+    const pull = account.syncSharedPreferencesAfterAuth();
+    const save = call("save-config", withHints("x"));
+    await pull;
+    expect(await save).toMatchObject({ success: true });
+  });
+
   it("follow the account: defaults at a change, its own values after a pull", async () => {
     await account.syncSharedPreferencesAfterAuth();
     expect(liveConfig().cleanupRules.vocabularyHints).toEqual(["Ada", "Lovelace"]);

@@ -4,7 +4,6 @@ import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import { getApplicationName } from "../../shared/settings/config-normalize.ts";
 import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
-import { resetSharedPreferences } from "../../shared/settings/shared-preferences.ts";
 import { createAuthManager } from "../account/auth-manager.ts";
 import { loadAdminConfig } from "../app/runtime-policy.ts";
 import { applyNativeTheme } from "../app/theme.ts";
@@ -47,9 +46,7 @@ function nameApplication(): void {
 /** Null when the settings cannot be read: nothing may run, or save, on guesses. */
 function loadSettings(): LoadedConfig | null {
   try {
-    const loaded = loadConfig();
-    // The account's own values come back with the first pull.
-    return { ...loaded, config: resetSharedPreferences(loaded.config) };
+    return loadConfig();
   } catch (error) {
     console.error("Failed to load desktop config:", errorMessage(error));
     return null;

@@ -17,7 +17,9 @@ const utterances = Array.from({ length: 2000 }, (_, start) => ({ start, text: "w
 
 const accepted: [string, unknown[]][] = [
   ["save-config", [{ a: nested(5) }]],
-  ["write-clipboard", [text(65_536)]],
+  ["write-clipboard", [text(6 * 1024 * 1024)]],
+  ["paste-text", [text(6 * 1024 * 1024), { polish: true }]],
+  ["type-text", [text(6 * 1024 * 1024)]],
   ["save-config", [{ audio: bytes(2000) }]],
   ["analytics-track", ["tab_viewed"]],
   ["analytics-track", ["tab_viewed", { tab: "home", seconds: 3, first: true }]],
@@ -38,7 +40,9 @@ const accepted: [string, unknown[]][] = [
 
 const refused: [string, unknown[]][] = [
   ["save-config", [{ a: nested(6) }]],
-  ["write-clipboard", [text(65_537)]],
+  ["write-clipboard", [text(6 * 1024 * 1024 + 1)]],
+  ["paste-text", ["text", { polish: text(65_537) }]],
+  ["privacy-open-link", [text(65_537)]],
   ["save-config", [{ [text(257)]: 1 }]],
   ["save-config", [{ audio: Array(2000).fill(1) }]],
   ["save-config", [{ field: undefined }]],

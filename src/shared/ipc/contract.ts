@@ -281,12 +281,15 @@ export const IPC_CONTRACT = Object.freeze({
   "system-audio-ducking-reset": invoke<[], void>(to.engine, rule.noArgs),
   "write-clipboard": invoke<[text: string], { success: boolean }>(
     to.mainEnginePanel,
-    rule.requiredText,
+    rule.isTextToDeliver,
   ),
   "account-open-referral": invoke<[address: string], OperationResult>(to.main, rule.requiredText),
   "privacy-open-link": invoke<[destination: string], OperationResult>(to.main, rule.requiredText),
-  "paste-text": invoke<[text: string, options?: PasteTextOptions], PasteTextResult>(to.engine),
-  "type-text": invoke<[text: string], TypeTextResult>(to.engine, rule.requiredText),
+  "paste-text": invoke<[text: string, options?: PasteTextOptions], PasteTextResult>(
+    to.engine,
+    rule.isPasteTextRequest,
+  ),
+  "type-text": invoke<[text: string], TypeTextResult>(to.engine, rule.isTextToDeliver),
 
   // History
   "history-save-entry": invoke<[HistoryEntryPayload], HistorySaveResult>(

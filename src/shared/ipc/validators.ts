@@ -70,6 +70,7 @@ const isOneOf =
   (values: readonly string[]): Test =>
   (value) =>
     values.includes(value as string);
+const isDeliverableText = isTextOf(0, RICH_MEDIA_VALUE_LIMITS.maxStringLength);
 const isSide: Test = (value) => isFiniteNumber(value) && value > 0 && value <= MAX_OVERLAY_SIDE;
 const isOffset: Test = (value) => isFiniteNumber(value) && Math.abs(value) <= MAX_OVERLAY_SIDE;
 const orAbsent =
@@ -114,6 +115,10 @@ export const optionalRecord = optional(isBoundedRecord);
 export const requiredRecord = one(isBoundedRecord);
 export const optionalText = optional(isBoundedText);
 export const requiredText = one(isBoundedText);
+/** A text that goes where the user writes: what history can keep can also be delivered. */
+export const isTextToDeliver = one(isDeliverableText);
+export const isPasteTextRequest: ArgumentsValidator = ([text, options, ...more]) =>
+  isDeliverableText(text) && orAbsent(isBoundedRecord)(options) && more.length === 0;
 export const requiredNumber = one(isFiniteNumber);
 export const requiredBoolean = one(isBoolean);
 

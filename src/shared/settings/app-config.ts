@@ -79,6 +79,8 @@ export type AppConfig = {
     copilotChat: Record<string, never>;
   };
   userContext: UserContext;
+  /** Whose values the account's part of the settings holds; absent while it holds the defaults. */
+  preferencesOwner?: string;
 };
 
 /** The part of the settings that follows the account to its other computers. */

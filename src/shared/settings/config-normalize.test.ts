@@ -75,6 +75,8 @@ describe("settings normaliser", () => {
         replace: [
           { pattern: " a ", replace: " b ", flags: " ", preserveCase: "yes" },
           { pattern: " " },
+          // What "Whole word" once made of a blank rule: it would match at both ends of every word.
+          { pattern: "\\b \\b", replace: "x" },
           null,
           { pattern: "c", replace: 4, flags: "abcdefghij", preserveCase: true },
         ],

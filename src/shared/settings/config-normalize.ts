@@ -64,7 +64,8 @@ export function normalizeUserContext(profile: unknown): UserContext {
 function normalizeReplaceRule(value: unknown): CleanupReplaceRule[] {
   const rule = fieldsOf(value);
   const pattern = trimmedText(rule.pattern, REPLACE_RULE_TEXT_MAX);
-  if (!pattern) return [];
+  // Nothing between word boundaries is blank too, and would match at both ends of every word.
+  if (!pattern.replaceAll("\\b", "").trim()) return [];
   return [
     {
       pattern,

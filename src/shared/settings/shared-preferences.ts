@@ -31,6 +31,9 @@ export function applySharedPreferencesToConfig(config: unknown, shared: unknown)
 }
 
 /** What the settings hold until the account's own values have been pulled. */
-export function resetSharedPreferences(config: AppConfig): AppConfig {
+export function resetSharedPreferences({
+  preferencesOwner: _former,
+  ...config
+}: AppConfig): AppConfig {
   return applySharedPreferencesToConfig(config, getSharedPreferencesFromConfig(DEFAULT_CONFIG));
 }
