@@ -91,6 +91,7 @@ it("tells the engine of a change that the main page saved", async () => {
   expect(await save({ output: { clipboard: false } })).toMatchObject({ success: true });
   expect(await run.inPage("engine", "told")).toMatchObject({ output: { clipboard: false } });
   await run.inPage("main", `api.saveCleanupRules({ vocabularyHints: ["Kubernetes"] })`);
+  await save({ routing: { transcription: { mode: "local" } } });
 });
 
 it("starts again signed in, with whole settings, after it was killed while it saved", async () => {
@@ -104,20 +105,19 @@ it("starts again signed in, with whole settings, after it was killed while it sa
   run.process.kill("SIGKILL");
   await run.stop();
 
-  // Without the account's preferences: what is saved now must not replace them.
+  // Without an answer of the preferences service: the file knows whose preferences it holds.
   cloud.script.refuseNext({ path: "/v1/preferences", status: 503 });
   await start();
   await run.waitForLine('"stage":"cloud-preferences-completed"');
   expect(await userName()).toBe(NAME);
-  expect((await settings()).app.window.width).toBeGreaterThan(909);
-  const addHint = () =>
-    run.inPage("main", `api.saveCleanupRules({ vocabularyHints: ["Grafana"] })`);
-  expect(await addHint()).toEqual({
-    success: false,
-    error: "Settings changed while saving. Refresh and try again.",
+  expect(await settings()).toMatchObject({
+    app: { window: { width: expect.toSatisfy((width) => width > 909) } },
+    cleanupRules: { vocabularyHints: ["Kubernetes"] },
+    routing: { transcription: { mode: "local" } },
   });
-  expect((await settings()).cleanupRules.vocabularyHints).toEqual(["Kubernetes"]);
-  expect(await addHint()).toMatchObject({ success: true, vocabularyHints: ["Grafana"] });
+  expect(
+    await run.inPage("main", `api.saveCleanupRules({ vocabularyHints: ["Grafana"] })`),
+  ).toMatchObject({ success: true, vocabularyHints: ["Grafana"] });
 });
 
 it("renews its token before it runs out", async () => {
