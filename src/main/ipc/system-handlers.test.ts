@@ -10,7 +10,6 @@ vi.mock("electron", () => ({
   clipboard: {},
   shell: { openExternal },
 }));
-vi.mock("../windows/window-manager.ts", () => ({}));
 
 type Handler = (sender: null, ...args: unknown[]) => unknown;
 const handlers = new Map<string, Handler>();
