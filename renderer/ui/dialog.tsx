@@ -13,7 +13,7 @@ export const BACKDROP_LOOK =
   "fixed inset-0 z-40 bg-black/45 duration-150 data-[state=closed]:animate-out data-[state=open]:animate-in data-[state=closed]:fade-out-0 data-[state=open]:fade-in-0";
 
 export const DIALOG_LOOK =
-  "fixed top-1/2 left-1/2 z-50 grid max-h-full w-full max-w-lg -translate-x-1/2 -translate-y-1/2 gap-5 overflow-y-auto rounded-xl border bg-popover p-6 text-popover-foreground shadow-xl outline-none duration-150 data-[state=closed]:animate-out data-[state=open]:animate-in data-[state=closed]:fade-out-0 data-[state=open]:fade-in-0 data-[state=closed]:zoom-out-95 data-[state=open]:zoom-in-95";
+  "fixed top-1/2 left-1/2 z-50 grid max-h-full w-[calc(100%-2rem)] max-w-lg -translate-x-1/2 -translate-y-1/2 gap-5 overflow-y-auto rounded-xl border bg-popover p-6 text-popover-foreground shadow-xl outline-none duration-150 data-[state=closed]:animate-out data-[state=open]:animate-in data-[state=closed]:fade-out-0 data-[state=open]:fade-in-0 data-[state=closed]:zoom-out-95 data-[state=open]:zoom-in-95";
 
 /** The control in the top right corner of dialogs and sheets. */
 export function CornerClose() {
@@ -60,7 +60,7 @@ export function DialogHeader({ className, ...settings }: ComponentProps<"div">) 
 export function DialogFooter({ className, ...settings }: ComponentProps<"div">) {
   return (
     <div
-      className={classNames("flex flex-col-reverse gap-2 sm:flex-row sm:justify-end", className)}
+      className={classNames("flex flex-col-reverse gap-2 min-[400px]:flex-row min-[400px]:justify-end", className)}
       {...settings}
     />
   );
