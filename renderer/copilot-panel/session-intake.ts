@@ -27,8 +27,7 @@ import type { ConversationTurn, TabFields } from "./tabs/copilot-panel-tab.ts";
 
 /** What a session brings into its tab; whatever is missing gets its default. */
 export function readSessionPayload(payload: Partial<PanelInitPayload>): Partial<TabFields> {
-  const { requestId, startedAt, transcriptCleaned, initialAssistantTurn, audioDurationMs } =
-    payload;
+  const { transcriptCleaned, initialAssistantTurn, audioDurationMs } = payload;
   const screenshots = normalizePanelScreenshots(payload.initialScreenshots);
   const selectedText = normalizePanelSelectedTextSeed(payload.selectedText);
   const transcriptRaw = payload.transcriptRaw ?? payload.transcript ?? "";
@@ -57,8 +56,8 @@ export function readSessionPayload(payload: Partial<PanelInitPayload>): Partial<
     screenshots,
     defaultScreenshots: screenshots,
     historySeed: {
-      requestId: requestId ?? null,
-      startedAt: startedAt ?? null,
+      requestId: payload.requestId ?? "",
+      startedAt: payload.startedAt ?? "",
       transcriptRaw,
       transcriptCleaned: transcriptInput,
       windowInfo: payload.windowInfo ?? null,

@@ -62,7 +62,7 @@ function useContextFields() {
 
 type ContextFields = ReturnType<typeof useContextFields>;
 
-export function PickerCheckbox({ ticked, disabled }: { ticked: boolean; disabled: boolean }) {
+function PickerCheckbox({ ticked, disabled }: { ticked: boolean; disabled: boolean }) {
   return (
     <span
       aria-hidden
@@ -302,7 +302,7 @@ export function ContextPicker() {
               Choose selected text, windows, or screens to include.
             </p>
           </div>
-          <div className="max-h-60 min-h-0 overflow-y-auto">
+          <div className="max-h-60 min-h-0 overflow-y-auto [scrollbar-width:thin]">
             <SelectedTextRows context={context} />
             <SourceRows context={context} />
           </div>

@@ -26,18 +26,14 @@ export function latestAnswerLength(turns: Turns): number {
 export const turnKey = (role: ConversationTurn["role"], index: number): string =>
   `${role}-${index}`;
 
-/** The last answer that didn't fail, and its question; without one the indexes are -1. */
+/** The last answer that didn't fail, and its question; empty where there is none. */
 export function findLatestAnsweredTurn(turns: Turns) {
   const assistantIndex = turns.findLastIndex(isAnswer);
   const questionIndex = turns
     .slice(0, Math.max(0, assistantIndex))
     .findLastIndex(({ role }) => role === "user");
-  const question = turns[questionIndex];
   return {
-    assistantIndex,
     assistantKey: assistantIndex < 0 ? "" : turnKey("assistant", assistantIndex),
-    questionIndex,
     questionKey: questionIndex < 0 ? "" : turnKey("user", questionIndex),
-    questionText: question?.role === "user" ? question.text : "",
   };
 }

@@ -1,8 +1,8 @@
-import type { PanelHistorySeed } from "../tabs/copilot-panel-tab.ts";
+import type { CopilotHistorySeed } from "../../../src/shared/copilot/panel-messages.ts";
 
-export const EMPTY_HISTORY_SEED: PanelHistorySeed = Object.freeze({
-  requestId: null,
-  startedAt: null,
+export const EMPTY_HISTORY_SEED: CopilotHistorySeed = Object.freeze({
+  requestId: "",
+  startedAt: "",
   transcriptRaw: "",
   transcriptCleaned: "",
   windowInfo: null,

@@ -71,12 +71,8 @@ export function receiveTranscription(done: PanelTranscriptionDone): void {
     setMicrophone("idle");
     return;
   }
-  const { requestId, startedAt, audioDurationMs } = done;
-  const seed = tab.historySeed ?? {
-    ...EMPTY_HISTORY_SEED,
-    requestId: requestId ?? null,
-    startedAt: startedAt ?? null,
-  };
+  const { requestId = "", startedAt = "", audioDurationMs } = done;
+  const seed = tab.historySeed ?? { ...EMPTY_HISTORY_SEED, requestId, startedAt };
   const isTimed = isFiniteNumber(audioDurationMs) && audioDurationMs >= 0;
   const input = tab.phase === "result" ? "followupInput" : "transcriptInput";
   patchTab(tab.tabId, {

@@ -78,9 +78,9 @@ function Conversation({ isShown }: { isShown: boolean }) {
         role="log"
         aria-label="Conversation"
         tabIndex={-1}
-        className="min-h-0 flex-1 overflow-y-auto outline-none [overflow-anchor:none]"
+        className="min-h-0 flex-1 overflow-y-auto outline-none [overflow-anchor:none] [scrollbar-gutter:stable] [scrollbar-width:thin]"
       >
-        <div className="px-4 pb-2 text-sm">
+        <div className="pr-2 pb-2 pl-4 text-sm">
           {turns.map((turn, index) => {
             const key = turnKey(turn.role, index);
             return (

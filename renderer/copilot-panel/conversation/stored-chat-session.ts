@@ -1,3 +1,4 @@
+import { NEW_QUESTION } from "../../../src/shared/copilot/panel-vocabulary.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { patchTab } from "../tabs/copilot-panel-store.ts";
 
@@ -10,12 +11,7 @@ export async function openSessionForStoredChat(tabId: string): Promise<void> {
   const requestId = crypto.randomUUID();
   waitingTabs.set(requestId, tabId);
   try {
-    const sessionId = await bridge().copilotChatOpenPanel({
-      requestId,
-      origin: "tab",
-      transport: "request",
-      contextSelection: { includeScreenshot: false },
-    });
+    const sessionId = await bridge().copilotChatOpenPanel({ ...NEW_QUESTION, requestId });
     if (sessionId) patchTab(tabId, { sessionId });
     else waitingTabs.delete(requestId);
   } catch (error) {

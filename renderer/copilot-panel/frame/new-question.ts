@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { NEW_QUESTION } from "../../../src/shared/copilot/panel-vocabulary.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { focusQuestionInput } from "../conversation/question-inputs.ts";
 import { switchTab, useCopilotPanelStore } from "../tabs/copilot-panel-store.ts";
@@ -18,18 +19,7 @@ export async function startNewQuestion(): Promise<void> {
   useNewQuestion.setState({ isStarting: true });
   try {
     // Its tab comes with the new session.
-    await bridge().copilotChatOpenPanel({
-      origin: "tab",
-      transport: "request",
-      transcript: "",
-      transcriptRaw: "",
-      transcriptCleaned: "",
-      initialScreenshots: [],
-      windowInfo: null,
-      selectedText: null,
-      audio: null,
-      contextSelection: { includeScreenshot: false },
-    });
+    await bridge().copilotChatOpenPanel(NEW_QUESTION);
   } catch (error) {
     console.error("[copilot-panel] Failed to start a new question:", error);
   } finally {

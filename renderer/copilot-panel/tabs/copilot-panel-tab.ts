@@ -1,11 +1,11 @@
 import type {
   CopilotChatOrigin,
+  CopilotHistorySeed,
   CopilotTransport,
   CopilotTurn,
   PanelScreenshot,
   SelectedTextSeed,
 } from "../../../src/shared/copilot/panel-messages.ts";
-import type { BinaryAttachment } from "../../../src/shared/history/history-entry-payload.ts";
 import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
 import { isSameData } from "./is-same-data.ts";
 
@@ -25,18 +25,6 @@ export type AnswerTurn = Extract<CopilotTurn, { role: "assistant" }>;
 export type ConversationTurn = QuestionTurn | AnswerTurn;
 
 export type CapturedScreenshot = PanelScreenshot & { capturedAtMs: number };
-
-/** What the history will say of a question that began outside the panel. */
-export type PanelHistorySeed = {
-  requestId: string | null;
-  startedAt: string | null;
-  transcriptRaw: string;
-  transcriptCleaned: string;
-  windowInfo: ActiveWindowInfo | null;
-  screenshotDataUrl: string | null;
-  audio: BinaryAttachment | null;
-  audioDurationMs: number | null;
-};
 
 /** What one conversation consists of. The store holds the open tab's fields at its top level too. */
 export type TabFields = {
@@ -65,7 +53,8 @@ export type TabFields = {
   /** Grows whenever the picker opens or closes; verdicts of an older number are dropped. */
   pickerValidationSessionId: number;
   sourceValidationById: Record<string, "probing" | "valid" | "invalid">;
-  historySeed: PanelHistorySeed | null;
+  /** What the history will say of a question that began outside the panel. */
+  historySeed: CopilotHistorySeed | null;
   conversationHistory: ConversationTurn[];
   isSubmitting: boolean;
   sourceRefreshInFlight: boolean;

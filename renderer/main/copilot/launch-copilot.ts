@@ -1,11 +1,10 @@
 import { buildCopilotLaunchContext } from "../../../src/shared/copilot/launch-context.ts";
+import { NEW_QUESTION } from "../../../src/shared/copilot/panel-vocabulary.ts";
 import { reportDictationErrorToEngine } from "../../../src/shared/engine/dictation-runtime-service.ts";
 import { formatUserFacingErrorText } from "../../../src/shared/errors/user-facing-error.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { useCopilotRunTogglesStore } from "../state/copilot-run-toggles-store.ts";
 import { mainViewStore } from "../state/main-view-store.ts";
-
-const contextSelection = { includeScreenshot: false };
 
 /** The window that the user came from and what is selected there; the panel stands open meanwhile. */
 async function sendLaunchContext(sessionId: number): Promise<void> {
@@ -14,7 +13,7 @@ async function sendLaunchContext(sessionId: number): Promise<void> {
     sessionId,
     ...context,
     initialScreenshots: [],
-    contextSelection,
+    contextSelection: { includeScreenshot: false },
   });
 }
 
@@ -23,18 +22,7 @@ async function openPanel(): Promise<string> {
   const { setLaunching } = useCopilotRunTogglesStore.getState();
   setLaunching(true);
   try {
-    const sessionId = await bridge().copilotChatOpenPanel({
-      origin: "tab",
-      transport: "request",
-      transcript: "",
-      transcriptRaw: "",
-      transcriptCleaned: "",
-      initialScreenshots: [],
-      windowInfo: null,
-      selectedText: null,
-      audio: null,
-      contextSelection,
-    });
+    const sessionId = await bridge().copilotChatOpenPanel(NEW_QUESTION);
     if (sessionId) void sendLaunchContext(sessionId);
     return "";
   } catch (error) {

@@ -1,4 +1,18 @@
-import type { CopilotOutputType, CopilotTransport } from "./panel-messages.ts";
+import type { CopilotOutputType, CopilotTransport, PanelSessionRequest } from "./panel-messages.ts";
+
+/** Opens the panel for a question that is still to be written. */
+export const NEW_QUESTION: Readonly<PanelSessionRequest> = Object.freeze({
+  origin: "tab",
+  transport: "request",
+  transcript: "",
+  transcriptRaw: "",
+  transcriptCleaned: "",
+  initialScreenshots: [],
+  windowInfo: null,
+  selectedText: null,
+  audio: null,
+  contextSelection: { includeScreenshot: false },
+});
 
 /** 0 for anything that is no session id. */
 export function normalizePanelSessionId(value: unknown): number {
