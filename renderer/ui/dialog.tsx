@@ -60,7 +60,10 @@ export function DialogHeader({ className, ...settings }: ComponentProps<"div">) 
 export function DialogFooter({ className, ...settings }: ComponentProps<"div">) {
   return (
     <div
-      className={classNames("flex flex-col-reverse gap-2 min-[400px]:flex-row min-[400px]:justify-end", className)}
+      className={classNames(
+        "flex flex-col-reverse gap-2 min-[400px]:flex-row min-[400px]:justify-end",
+        className,
+      )}
       {...settings}
     />
   );
