@@ -1,0 +1,80 @@
+import { errorMessage } from "../../shared/errors/error-message.ts";
+import type { OperationResult } from "../../shared/ipc/operation-result.ts";
+import { toSafeByteBuffer } from "../../shared/ipc/safe-byte-buffer.ts";
+import type { LocalSpeechStart } from "../../shared/models/local-speech.ts";
+import { trimmed } from "../../shared/trimmed.ts";
+import { denyFeature } from "../account/cloud-auth.ts";
+import type { IpcHandlerContext } from "../app/handler-context.ts";
+import type { IpcRegistry } from "../ipc/registry.ts";
+import { onPageLost } from "../surfaces/page-presence.ts";
+import { sendToSurface } from "../surfaces/window-state.ts";
+import { chooseLocalTranscriptionModel } from "./dictation-models.ts";
+import { getLocalCleanupService } from "./local-cleanup-service.ts";
+import { getLocalRealtimeAsrService } from "./local-realtime-asr-service.ts";
+import { getMeetingModelStatus } from "./meeting-model.ts";
+import {
+  getDictationModelConfig,
+  getMeetingModelConfig,
+  type RealtimeModelConfig,
+} from "./realtime-model-config.ts";
+
+async function answer<Data extends object>(
+  work: () => Data | Promise<Data>,
+): Promise<OperationResult<Data>> {
+  try {
+    return { success: true, ...(await work()) };
+  } catch (error) {
+    return { success: false, error: errorMessage(error) };
+  }
+}
+
+/** Speech recognition and text cleanup on this computer, for the engine. */
+export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
+  const speech = getLocalRealtimeAsrService();
+  speech.on("event", (event) => sendToSurface("engine", "local-realtime-asr-event", event));
+
+  onPageLost("engine", () => speech.abandonSessions());
+
+  function chooseModel(request: LocalSpeechStart): RealtimeModelConfig {
+    const config = ctx.getConfig();
+    if (request.sessionType === "meeting") {
+      if (!getMeetingModelStatus().downloaded) {
+        throw new Error("Download Tovrin Local Meetings first.");
+      }
+      return getMeetingModelConfig(request.identifySpeakers !== false);
+    }
+    const model = chooseLocalTranscriptionModel(config, request.model);
+    const { language, languageHints } = config.modes.transcription.transcription;
+    return getDictationModelConfig(model, language, languageHints);
+  }
+
+  registry.handle("local-realtime-asr-start", (_sender, request) => {
+    if (!ctx.getAuthState().isAuthenticated) return denyFeature();
+    return answer(async () => {
+      await speech.startSession(request.sessionId, chooseModel(request));
+      return {};
+    });
+  });
+  // The next three serve a signed-out user too: the sign-in may end in mid-sentence.
+  registry.handle("local-realtime-asr-audio", (_sender, { sessionId, sequence, audio }) =>
+    answer(() => speech.sendAudio(sessionId, sequence, toSafeByteBuffer(audio))),
+  );
+  registry.handle("local-realtime-asr-stop", (_sender, { sessionId, sequence }) =>
+    answer(() => speech.stopSession(sessionId, sequence)),
+  );
+  registry.handle("local-realtime-asr-cancel", (_sender, { sessionId }) =>
+    answer(async () => {
+      await speech.cancelSession(sessionId);
+      return {};
+    }),
+  );
+
+  registry.handle("cleanup-local-text", (_sender, { text }) => {
+    if (!ctx.getAuthState().isAuthenticated) return denyFeature();
+    return answer(() =>
+      trimmed(text) === ""
+        ? { text: "", diagnostics: {} }
+        : getLocalCleanupService().cleanupText(text),
+    );
+  });
+}

@@ -1,0 +1,23 @@
+import type { ModelInstallProgress } from "../../shared/models/model-status.ts";
+import type { InstallListener } from "./install-progress.ts";
+import { installVerifiedModel, type PromotionLock } from "./model-installer.ts";
+import type { ModelLocation } from "./model-staging.ts";
+
+export type ModelDownloadOptions = { withPromotionLock?: PromotionLock };
+
+/** Installs a model for a page that shows how far it is; rejects with all that is known of a failure. */
+export async function downloadModel(
+  location: ModelLocation,
+  onProgress: InstallListener,
+  { label, readyLabel }: { label: string; readyLabel: string },
+  options: ModelDownloadOptions = {},
+): Promise<ModelInstallProgress> {
+  const outcome = await installVerifiedModel({
+    ...location,
+    ...options,
+    onProgress: (progress) => onProgress({ ...progress, label: `${progress.state}: ${label}` }),
+  });
+  if (outcome.state !== "ready") throw Object.assign(new Error(outcome.error), outcome);
+  onProgress({ ...outcome, label: readyLabel });
+  return outcome;
+}
