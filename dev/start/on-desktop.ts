@@ -5,6 +5,7 @@ import { dirname, join } from "node:path";
 import { createInterface } from "node:readline";
 import { buildApp } from "../../tests/harness/build-app.ts";
 import { startDevCloud } from "../cloud/server.ts";
+import { startModelDownloads } from "../models/download-service.ts";
 
 const ROOT = join(import.meta.dirname, "../..");
 const LOG_FILE = join(ROOT, "out/tovrin.log");
@@ -35,14 +36,16 @@ if (process.env.XDG_SESSION_TYPE === "wayland") {
 }
 const appFolder = buildApp();
 const cloud = await startDevCloud({ port: 0 });
+const downloads = await startModelDownloads();
 const flags = [
+  `--ignore-certificate-errors-spki-list=${downloads.certificateHash}`,
   // Windows of a Wayland client can't be placed, and clicks don't fall through them.
   "--ozone-platform=x11",
   // The superuser gets no sandbox from the browser, and no start without saying so.
   ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
 ];
 const app = spawn(electron, [appFolder, ...flags], {
-  env: { ...process.env, TOVRIN_CLOUD_BASE_URL: cloud.baseUrl },
+  env: { ...process.env, ...downloads.env, TOVRIN_CLOUD_BASE_URL: cloud.baseUrl },
   stdio: ["ignore", "pipe", "pipe"],
 });
 const log = createWriteStream(LOG_FILE);
@@ -71,7 +74,7 @@ createInterface(app.stderr).on("line", (line) => {
 process.on("SIGINT", () => {});
 process.once("SIGTERM", () => app.kill());
 app.once("exit", async (code) => {
-  await cloud.stop();
+  await Promise.all([cloud.stop(), downloads.stop()]);
   if (!isReady) console.error(`Tovrin did not start, or runs already. Its log: ${LOG_FILE}`);
   else if (code) console.error(`Tovrin ended with code ${code}. Its log: ${LOG_FILE}`);
   process.exitCode = code ?? 0;
