@@ -7,6 +7,7 @@ import {
 import { simplemerge } from "../../shared/settings/simplemerge.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
+import { getLocalCleanupModelStatus } from "../models/cleanup-model.ts";
 import { persistLocalConfig } from "../settings/persist-settings.ts";
 
 export interface OverlayImproveCapability {
@@ -26,7 +27,7 @@ export function getOverlayImproveCapability(ctx: IpcHandlerContext): OverlayImpr
   if (ctx.getConfig().routing.transcription.mode !== "local") {
     return { available: true, engine: "cloud", reason: "" };
   }
-  const available = ctx.voiceCapabilityService?.getSnapshot().models.cleanup === "ready";
+  const available = getLocalCleanupModelStatus().downloaded;
   const reason = available ? "" : "Download Tovrin Cleanup in Settings to enable AI rewrite.";
   return { available, engine: "local", reason };
 }

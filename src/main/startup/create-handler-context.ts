@@ -5,6 +5,7 @@ import type { AuthManager } from "../account/auth-manager.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { AppUpdater } from "../cloud/app-updater.ts";
 import type { HistoryStore } from "../history/history-store.ts";
+import { localRealtimeWarmupCoordinator } from "../models/local-realtime-warmup.ts";
 import { registerHotkey } from "../native/hotkeys.ts";
 import {
   showStartupHotkeyLoadingToast,
@@ -100,6 +101,8 @@ export function createHandlerContext({
       return authManager.signOut();
     },
     ensureSharedPreferencesPulled: accountPreferences.ensureSharedPreferencesPulled,
+    scheduleLocalModelWarmup: ({ config, reason }) =>
+      localRealtimeWarmupCoordinator.scheduleWarmup(config, reason),
     trackRendererEvent(name, properties) {
       analytics?.capture(name, properties, { fromRenderer: true });
     },

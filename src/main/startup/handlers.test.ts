@@ -54,23 +54,6 @@ const STILL_TO_COME = {
     "copilot-repository-command",
     "get-desktop-sources",
   ],
-  localModels: [
-    "check-local-cleanup-model",
-    "check-local-transcription-model",
-    "cleanup-local-text",
-    "download-local-cleanup-model",
-    "download-local-meeting-model",
-    "download-local-transcription-model",
-    "get-local-cleanup-model-status",
-    "get-local-meeting-model-status",
-    "get-local-transcription-model-status",
-    "local-realtime-asr-audio",
-    "local-realtime-asr-cancel",
-    "local-realtime-asr-start",
-    "local-realtime-asr-stop",
-    "remove-local-cleanup-model",
-    "remove-local-transcription-model",
-  ],
 };
 
 it("answers every channel of the contract, but for the features still to come", () => {

@@ -13,6 +13,8 @@ import * as system from "../ipc/system-handlers.ts";
 import * as cloudMeeting from "../meetings/cloud-meeting-handlers.ts";
 import * as meetingSettings from "../meetings/meeting-settings-handlers.ts";
 import * as savedMeetings from "../meetings/saved-meeting-handlers.ts";
+import * as localSpeech from "../models/local-speech-handlers.ts";
+import * as localModels from "../models/model-handlers.ts";
 import * as activeWindow from "../native/active-window-handlers.ts";
 import { configureHotkeyEventBridge } from "../native/hotkey-event-bridge.ts";
 import { registerHotkeyLatchStateReset } from "../native/hotkey-latch-state-reset.ts";
@@ -40,6 +42,8 @@ const HANDLER_MODULES = [
   system,
   voiceCapability,
   executionGateway,
+  localModels,
+  localSpeech,
   appUpdate,
 ];
 

@@ -2,6 +2,8 @@ import { globalShortcut } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { AppUpdater } from "../cloud/app-updater.ts";
 import type { HistoryStore } from "../history/history-store.ts";
+import { stopLocalCleanupService } from "../models/local-cleanup-service.ts";
+import { stopLocalRealtimeAsrService } from "../models/local-realtime-asr-service.ts";
 import { registerHotkey } from "../native/hotkeys.ts";
 import { stopNativeContextReader } from "../native/native-context-reader.ts";
 import { stopNativeSystemAudio } from "../native/native-system-audio.ts";
@@ -25,9 +27,11 @@ export function shutDownController(): void {
     ["updater", () => running.appUpdater?.stop()],
     ["shortcuts", () => globalShortcut.unregisterAll()],
     ["hotkeys", () => registerHotkey.stop()],
+    ["local speech", stopLocalRealtimeAsrService],
     ["context reader", stopNativeContextReader],
     ["system audio", stopNativeSystemAudio],
     ["text writer", stopNativeTextWriter],
+    ["local cleanup", stopLocalCleanupService],
     ["history", () => running.historyStore?.close()],
   ];
   for (const [name, run] of steps) {

@@ -11,6 +11,7 @@ import { type AppUpdater, createAppUpdater } from "../cloud/app-updater.ts";
 import { configureCloudUpdates } from "../cloud/cloud-fetch.ts";
 import { HistoryStore } from "../history/history-store.ts";
 import { createEngineHost, type EngineHost } from "../ipc/engine-host.ts";
+import { localRealtimeWarmupCoordinator } from "../models/local-realtime-warmup.ts";
 import { registerHotkey } from "../native/hotkeys.ts";
 import { positionOverlayWindow } from "../overlay/overlay-moves.ts";
 import { applyOverlayConfig } from "../overlay/overlay-settings.ts";
@@ -139,6 +140,8 @@ function bootstrap(): void {
     authManager,
     runtimePolicy,
     loadedFromDisk: settings.loadedFromDisk,
+    scheduleWarmup: ({ config, reason }) =>
+      localRealtimeWarmupCoordinator.scheduleWarmup(config, reason),
     identifyUser: (userId, authState) =>
       analytics?.setUser(userId, getAnalyticsPersonProperties(getConfig(), authState)),
   });
@@ -181,7 +184,8 @@ function bootstrap(): void {
     if (!isLiveWindow(getMainWindow())) createMainWindow(getConfig());
   });
   app.on("browser-window-focus", accountPreferences.handleWindowFocus);
-  watchDesktop({ liveSettings, accountPreferences, authManager, appUpdater });
+  const { rewarmAfterWake } = localRealtimeWarmupCoordinator;
+  watchDesktop({ liveSettings, accountPreferences, authManager, appUpdater, rewarmAfterWake });
 }
 
 export function runReadySequence(): void {

@@ -1,5 +1,6 @@
 import { ensurePanelWindowWarm } from "../copilot-panel/panel-sessions.ts";
 import type { HistoryStore } from "../history/history-store.ts";
+import { localRealtimeWarmupCoordinator } from "../models/local-realtime-warmup.ts";
 import { systemAudioDucking } from "../native/system-audio-ducking.ts";
 import type { AccountPreferences } from "../settings/account-preferences.ts";
 import type { LiveSettings } from "../settings/live-settings.ts";
@@ -58,6 +59,15 @@ export function createStartupTasks({
             historyStore,
             liveSettings.getConfig().app.privacy.historyRetentionDays,
           ),
+      },
+      {
+        name: "local-model",
+        run: async () => {
+          logStartup("local-model-warm-started");
+          const config = liveSettings.getConfig();
+          const { warmed } = await localRealtimeWarmupCoordinator.warmAtStartup(config);
+          logStartup("local-model-warm-completed", { warmed });
+        },
       },
     ],
   });

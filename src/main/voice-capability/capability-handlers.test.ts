@@ -7,6 +7,7 @@ import { windowState } from "../surfaces/window-state.ts";
 import { register } from "./capability-handlers.ts";
 
 const getMacPermissionStatus = vi.hoisted(() => vi.fn());
+vi.mock("electron", () => import("../surfaces/fake-shell.ts"));
 vi.mock("../ipc/system-handlers.ts", () => ({ getMacPermissionStatus }));
 
 it("tells an open main window, and lets no question that macOS cannot answer block a start", () => {

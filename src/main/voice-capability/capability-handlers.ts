@@ -1,17 +1,18 @@
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
 import { getMacPermissionStatus } from "../ipc/system-handlers.ts";
+import { getLocalCleanupModelStatus } from "../models/cleanup-model.ts";
+import { getLocalTranscriptionModelStatus } from "../models/dictation-models.ts";
+import { getMeetingModelStatus } from "../models/meeting-model.ts";
 import { getLiveWindow, sendToSurface } from "../surfaces/window-state.ts";
-import { createVoiceCapabilityService, type VoiceCapabilityReaders } from "./capability-service.ts";
+import { createVoiceCapabilityService } from "./capability-service.ts";
 
 /** Adds the service and its publisher to the context, for the handlers that change what it reports. */
-export function register(
-  ctx: IpcHandlerContext,
-  registry: IpcRegistry,
-  modelReaders: Omit<VoiceCapabilityReaders, "getPermissions"> = {},
-): void {
+export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   const service = createVoiceCapabilityService(ctx, {
-    ...modelReaders,
+    getTranscriptionStatus: () => getLocalTranscriptionModelStatus(ctx.getConfig()),
+    getCleanupStatus: getLocalCleanupModelStatus,
+    getMeetingStatus: getMeetingModelStatus,
     getPermissions: readAnswerablePermissions,
   });
   ctx.voiceCapabilityService = service;
