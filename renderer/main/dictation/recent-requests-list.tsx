@@ -4,20 +4,16 @@ import { toast } from "sonner";
 import { reportLastTranscriptionToEngine } from "../../../src/shared/engine/dictation-runtime-service.ts";
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import { subscribeHistoryRequestsUpdated } from "../../../src/shared/history/history-notices.ts";
-import type {
-  HistoryEntryDetail,
-  HistoryListItem,
-} from "../../../src/shared/history/history-records.ts";
+import type { HistoryListItem } from "../../../src/shared/history/history-records.ts";
 import { AlertDialogAction } from "../../ui/alert-dialog.tsx";
 import { Button } from "../../ui/button.tsx";
 import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
 import { InlineStatusAlert } from "../../ui/inline-status-alert.tsx";
-import { downloadHistoryAudio } from "../history/download-history-audio.ts";
+import { downloadRequestAudio } from "../history/download-request-audio.ts";
 import { HistoryEmptyState } from "../history/history-empty-state.tsx";
 import { formatHistoryActionError } from "../history/history-item.ts";
 import {
   deleteHistoryEntryOrThrow,
-  fetchRequestHistoryEntry,
   invalidateRequestHistoryQueries,
   useRequestHistoryPage,
 } from "../history/history-queries.ts";
@@ -35,21 +31,7 @@ import { buildRewriteToggleAction } from "./rewrite-toggle-action.ts";
 
 const GUIDE_KEY = "tovrin.dictationStartGuide.completed";
 
-async function loadEntry(id: number): Promise<HistoryEntryDetail> {
-  const entry = await fetchRequestHistoryEntry(id);
-  if (!entry) throw new Error("History entry not found.");
-  return entry;
-}
-
 const { setRetryStatus } = useHistoryUiStore.getState();
-
-async function downloadAudio(id: number): Promise<void> {
-  try {
-    downloadHistoryAudio(await loadEntry(id));
-  } catch (error) {
-    setRetryStatus(id, formatHistoryActionError("Download failed", error), true);
-  }
-}
 
 async function deleteRequest(id: number): Promise<void> {
   try {
@@ -135,10 +117,8 @@ export default function RecentRequestsList() {
             rewriteAction={buildRewriteToggleAction(item, lastText, (text, label) =>
               restoreText(item, text, label),
             )}
-            onRetry={() =>
-              retryHistoryRequest(item.id, "Retry in progress...", () => loadEntry(item.id))
-            }
-            onDownloadAudio={() => downloadAudio(item.id)}
+            onRetry={() => retryHistoryRequest(item.id, "Retry in progress...")}
+            onDownloadAudio={() => downloadRequestAudio(item.id)}
             onDelete={() => setDeletion({ id: item.id, isAsking: true })}
           />
         ))}

@@ -5,6 +5,7 @@ import type {
   HistoryListItem,
   HistoryPage,
   MeetingDetail,
+  MeetingDraft,
   MeetingListItem,
 } from "../../../src/shared/history/history-records.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
@@ -24,6 +25,7 @@ export const HISTORY_KEYS = {
   meetingPage: (pageSize: number, page: number) => ["history", "meetings", pageSize, page],
   meetingEntries: ["history", "meeting"],
   meetingEntry: (id: number) => ["history", "meeting", id],
+  meetingDraft: ["history", "meeting-draft"],
 } as const;
 
 function refuse({ error }: { error?: string }): void {
@@ -53,6 +55,13 @@ export async function fetchRequestHistoryEntry(id: number): Promise<HistoryEntry
   const answer = await bridge().getHistoryEntry(id);
   refuse(answer);
   return answer.item;
+}
+
+/** For an action on a request: without the request there is none. */
+export async function loadRequestHistoryEntry(id: number): Promise<HistoryEntryDetail> {
+  const entry = await fetchRequestHistoryEntry(id);
+  if (!entry) throw new Error("History entry not found.");
+  return entry;
 }
 
 export async function fetchMeetingHistoryEntry(id: number): Promise<MeetingDetail | null> {
@@ -119,8 +128,32 @@ export async function invalidateRequestHistoryQueries(): Promise<void> {
   ]);
 }
 
-export async function deleteHistoryEntryOrThrow(id: number): Promise<HistoryDeleteResult> {
-  const answer = await bridge().deleteHistoryEntry(id);
-  if (answer.success && answer.deleted > 0) return answer;
+/** The draft of a meeting that was never saved, or is still running. */
+export async function fetchMeetingDraft(): Promise<MeetingDraft | null> {
+  const answer = await bridge().activityOperation({
+    operation: "list",
+    kind: "meetings",
+    limit: 1,
+    offset: 0,
+  });
+  if ("error" in answer) throw new Error(answer.error);
+  return "draft" in answer ? answer.draft : null;
+}
+
+/** A single entry that was already gone counts as a failure, an empty history doesn't. */
+function requireDeleted(answer: HistoryDeleteResult, least: number): HistoryDeleteResult {
+  if (answer.success && answer.deleted >= least) return answer;
   throw new Error((!answer.success && answer.error) || "Failed to delete history entry.");
 }
+
+export const deleteHistoryEntryOrThrow = async (id: number) =>
+  requireDeleted(await bridge().deleteHistoryEntry(id), 1);
+
+export const deleteMeetingEntryOrThrow = async (id: number) =>
+  requireDeleted(await bridge().deleteMeetingEntry(id), 1);
+
+export const clearRequestHistoryOrThrow = async () =>
+  requireDeleted(await bridge().clearHistory(), 0);
+
+export const clearMeetingHistoryOrThrow = async () =>
+  requireDeleted(await bridge().clearMeetingEntries(), 0);

@@ -4,7 +4,7 @@ import type { HistoryRetryStatus } from "../../../src/shared/history/history-ret
 /** An id that is not above 0 selects nothing, like null. */
 type SelectedId = number | null;
 
-interface HistoryUiStore {
+export interface HistoryUiStore {
   selectedRequestId: SelectedId;
   /** One retry at a time in this window, wherever it was started. */
   retryInFlightRequestId: SelectedId;

@@ -1,16 +1,11 @@
-import type { HistoryEntryDetail } from "../../../src/shared/history/history-records.ts";
 import { describeHistoryRetryResult } from "../../../src/shared/history/history-retry-result.ts";
 import { formatHistoryActionError } from "./history-item.ts";
-import { invalidateRequestHistoryQueries } from "./history-queries.ts";
+import { invalidateRequestHistoryQueries, loadRequestHistoryEntry } from "./history-queries.ts";
 import { useHistoryUiStore } from "./history-ui-store.ts";
 import { runHistoryRetry } from "./run-history-retry.ts";
 
 /** Runs a stored request again, unless another one is running; its line tells how it goes. */
-export async function retryHistoryRequest(
-  id: number,
-  progressMessage: string,
-  loadEntry: () => Promise<HistoryEntryDetail>,
-): Promise<void> {
+export async function retryHistoryRequest(id: number, progressMessage: string): Promise<void> {
   const { retryInFlightRequestId, setRetryInFlightRequestId, setRetryStatus } =
     useHistoryUiStore.getState();
   if (retryInFlightRequestId !== null) return;
@@ -18,7 +13,7 @@ export async function retryHistoryRequest(
   setRetryStatus(id, progressMessage);
   try {
     const { message, isError } = describeHistoryRetryResult(
-      await runHistoryRetry(await loadEntry()),
+      await runHistoryRetry(await loadRequestHistoryEntry(id)),
     );
     setRetryStatus(id, message, isError);
     await invalidateRequestHistoryQueries();

@@ -35,6 +35,19 @@ export function parseTimestampMs(value: unknown): number {
   return Date.parse(database ? `${database[1]}T${database[2]}Z` : text);
 }
 
+/** The whole date, such as "March 7, 2026 at 9:05 AM". */
+export function formatDate(value: unknown): string {
+  const timestamp = parseTimestampMs(value);
+  if (!Number.isFinite(timestamp)) return "n/a";
+  return format(new Date(timestamp), {
+    year: "numeric",
+    month: "long",
+    day: "numeric",
+    hour: "numeric",
+    minute: "2-digit",
+  });
+}
+
 function startOfDay(date: Date): number {
   return new Date(date.getFullYear(), date.getMonth(), date.getDate()).getTime();
 }

@@ -1,0 +1,21 @@
+import type { ReactNode } from "react";
+import { CaptionText, CardHeading } from "../layout/texts.tsx";
+
+export interface HistoryDetailHeaderProps {
+  title: string;
+  description: string;
+  /** Badges and actions. */
+  children: ReactNode;
+}
+
+export function HistoryDetailHeader({ title, description, children }: HistoryDetailHeaderProps) {
+  return (
+    <header className="flex flex-wrap items-start justify-between gap-x-4 gap-y-2">
+      <div className="grid gap-0.5">
+        <CardHeading className="text-sm tabular-nums">{title}</CardHeading>
+        <CaptionText className="tabular-nums">{description}</CaptionText>
+      </div>
+      <div className="flex flex-wrap items-center gap-2">{children}</div>
+    </header>
+  );
+}

@@ -1,0 +1,152 @@
+import { AudioLines, Download } from "lucide-react";
+import { formatUserFacingErrorText } from "../../../src/shared/errors/user-facing-error.ts";
+import { formatDate } from "../../../src/shared/history/date-labels.ts";
+import { normalizeDictationWindowInfo } from "../../../src/shared/history/history-entry-payload.ts";
+import type {
+  HistoryEntryDetail,
+  HistoryListItem,
+} from "../../../src/shared/history/history-records.ts";
+import { formatDuration } from "../../../src/shared/history/trace-timeline.ts";
+import { parseJsonSafe } from "../../../src/shared/parse-json-safe.ts";
+import { Button } from "../../ui/button.tsx";
+import { InlineStatusAlert } from "../../ui/inline-status-alert.tsx";
+import { downloadRequestAudio } from "./download-request-audio.ts";
+import { HistoryModeBadge, HistoryStatusBadge } from "./history-badges.tsx";
+import { DetailBlock, HistoryDetailCard } from "./history-detail-card.tsx";
+import { HistoryDetailHeader } from "./history-detail-header.tsx";
+import { getHistoryItemCapabilities } from "./history-item.ts";
+import { HistoryItemMenu } from "./history-item-menu.tsx";
+import { useHistoryUiStore } from "./history-ui-store.ts";
+import { RequestFeedbackButton } from "./request-feedback-button.tsx";
+import { retryHistoryRequest } from "./retry-history-request.ts";
+import { StoredMedia } from "./stored-media.tsx";
+
+/** The list brings everything but the media, which follow. */
+export type ShownRequest = HistoryListItem &
+  Partial<Pick<HistoryEntryDetail, "audioBytes" | "screenshotBytes">>;
+
+function RetryButton({ id, variant }: { id: number; variant: "secondary" | "outline" }) {
+  const retriedId = useHistoryUiStore((store) => store.retryInFlightRequestId);
+  return (
+    <Button
+      variant={variant}
+      size="sm"
+      // Not disabled: the focus would be lost with the press.
+      aria-disabled={retriedId !== null}
+      onClick={() => retryHistoryRequest(id, "Retry from audio in progress...")}
+    >
+      <AudioLines className="size-4" />
+      {retriedId === id ? "Retrying..." : "Retry from audio"}
+    </Button>
+  );
+}
+
+function RequestAppContextCard({ windowInfoJson }: Pick<HistoryListItem, "windowInfoJson">) {
+  const info = normalizeDictationWindowInfo(parseJsonSafe(windowInfoJson));
+  if (!info) return null;
+  const rows = [
+    ["Process", info.processName],
+    ["Window", info.title],
+    ["PID", info.pid],
+  ] as const;
+  return (
+    <DetailBlock title="App Context">
+      <dl className="grid grid-cols-[auto_minmax(0,1fr)] gap-x-4 gap-y-1 text-sm">
+        {rows.map(
+          ([label, value]) =>
+            value && (
+              <div key={label} className="contents">
+                <dt className="text-muted-foreground">{label}</dt>
+                <dd className="[overflow-wrap:anywhere]">{value}</dd>
+              </div>
+            ),
+        )}
+      </dl>
+    </DetailBlock>
+  );
+}
+
+export interface RequestDetailProps {
+  item: ShownRequest;
+  onDelete: () => void;
+}
+
+export function RequestDetail({ item, onDelete }: RequestDetailProps) {
+  const { id, mode, status, errorMessage, warningMessage } = item;
+  const retryStatus = useHistoryUiStore((store) => store.retryStatusById[id]);
+  const { canRetryFromAudio, canDownloadAudio } = getHistoryItemCapabilities(item);
+  const hasFailed = status === "error";
+  return (
+    <>
+      <HistoryDetailHeader
+        title={`Request #${id}`}
+        description={`${formatDate(item.startedAt)} · ${formatDuration(item.durationMs)}`}
+      >
+        <HistoryModeBadge mode={mode} />
+        {hasFailed && <HistoryStatusBadge status={status} />}
+        {hasFailed && canRetryFromAudio && <RetryButton id={id} variant="secondary" />}
+        <RequestFeedbackButton item={item} />
+        <HistoryItemMenu
+          triggerLabel="More actions"
+          onDownloadAudio={canDownloadAudio ? () => downloadRequestAudio(id) : undefined}
+          onDelete={onDelete}
+        />
+      </HistoryDetailHeader>
+      {retryStatus && <InlineStatusAlert {...retryStatus} />}
+      <div className="grid gap-x-6 gap-y-4 @lg:grid-cols-2">
+        <HistoryDetailCard
+          full
+          copy
+          label="Final Text"
+          value={item.finalText}
+          className="text-base"
+        />
+        <HistoryDetailCard full copy label="Original Transcript" value={item.originalText} />
+        {errorMessage && (
+          <HistoryDetailCard
+            full
+            label="Error"
+            value={formatUserFacingErrorText(errorMessage, "history request")}
+            className="text-destructive"
+          />
+        )}
+        {warningMessage && <HistoryDetailCard full copy label="Warning" value={warningMessage} />}
+        <StoredMedia
+          name="audio"
+          bytes={item.audioBytes}
+          sizeBytes={item.audioSizeBytes}
+          type={item.audioMimeType || "audio/webm"}
+          actions={
+            <>
+              {canRetryFromAudio && <RetryButton id={id} variant="outline" />}
+              <Button variant="outline" size="sm" onClick={() => downloadRequestAudio(id)}>
+                <Download className="size-4" />
+                Download audio
+              </Button>
+            </>
+          }
+        >
+          {(address) => (
+            // biome-ignore lint/a11y/useMediaCaption: what it says stands above it
+            <audio controls src={address} className="w-full" />
+          )}
+        </StoredMedia>
+        <StoredMedia
+          name="screenshot"
+          bytes={item.screenshotBytes}
+          sizeBytes={item.screenshotSizeBytes}
+          type={item.screenshotMimeType || "image/png"}
+        >
+          {(address) => (
+            <img
+              src={address}
+              alt={`Screenshot for request ${id}`}
+              className="max-h-[28rem] max-w-full rounded-lg border object-contain"
+            />
+          )}
+        </StoredMedia>
+        <RequestAppContextCard windowInfoJson={item.windowInfoJson} />
+      </div>
+    </>
+  );
+}
