@@ -1,0 +1,56 @@
+import { type ReactNode, useEffect, useRef, useState } from "react";
+import { classNames } from "../../ui/class-names.ts";
+import { Textarea } from "../../ui/textarea.tsx";
+
+/** What may take the focus from a practice field: the ways on, back and out. */
+export const ALLOW_BLUR = { "data-onboarding-allow-blur": "true" };
+
+const FOCUS_DELAY_MS = 30;
+
+export interface PracticeFieldProps {
+  label: string;
+  value: string;
+  onChange: (value: string) => void;
+  /** Says that the field waits to be spoken into. */
+  isWaiting: boolean;
+  trailing?: ReactNode;
+}
+
+/** Keeps the focus, or the spoken words would be pasted somewhere else. */
+export function PracticeField({ label, value, onChange, isWaiting, trailing }: PracticeFieldProps) {
+  const field = useRef<HTMLTextAreaElement>(null);
+  const [isFocused, setFocused] = useState(false);
+
+  useEffect(() => {
+    const timer = setTimeout(() => {
+      field.current?.focus();
+      field.current?.setSelectionRange(field.current.value.length, field.current.value.length);
+    }, FOCUS_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, []);
+
+  return (
+    <div
+      className={classNames(
+        "flex items-end gap-2 rounded-lg border bg-background p-1 transition-shadow",
+        isFocused && isWaiting && "ring-2 ring-primary",
+      )}
+    >
+      <Textarea
+        ref={field}
+        aria-label={label}
+        placeholder="Your words will appear here…"
+        className="field-sizing-content max-h-48 min-h-24 resize-none border-0 bg-transparent focus-visible:ring-0"
+        value={value}
+        onChange={({ target }) => onChange(target.value)}
+        onFocus={() => setFocused(true)}
+        onBlur={({ relatedTarget }) => {
+          setFocused(false);
+          if (relatedTarget?.closest("[data-onboarding-allow-blur=true]")) return;
+          setTimeout(() => field.current?.focus());
+        }}
+      />
+      {trailing}
+    </div>
+  );
+}

@@ -1,0 +1,46 @@
+import { useEffect, useRef, useState } from "react";
+import type { OnboardingPracticeFeature } from "../../../src/shared/engine/engine-commands.ts";
+import type { VoiceSessionTask } from "../../../src/shared/engine/voice-types.ts";
+import { useDictationSnapshotStore } from "../state/dictation-snapshot-store.ts";
+
+const TASKS: Record<OnboardingPracticeFeature, readonly VoiceSessionTask[]> = {
+  dictation: ["transcription", "dictation"],
+  copilot: ["copilot"],
+};
+
+const FAILED_MESSAGE = "That attempt did not finish. Please try again.";
+const EMPTY_MESSAGE = "No text was returned. Please try again.";
+
+/** Follows what the user says on a practice step into the step's field. */
+export function usePracticeSession(feature: OnboardingPracticeFeature, onSuccess: () => void) {
+  const { active, terminal } = useDictationSnapshotStore((store) => store.voiceSessionSnapshot);
+  const [text, setText] = useState("");
+  const [error, setError] = useState("");
+  const [hasResult, setHasResult] = useState(false);
+  /** A result counts only when its session was seen to run here; the last one stays in the state. */
+  const session = useRef({ id: "", textBefore: "" });
+  const isPractice = active !== null && TASKS[feature].includes(active.task);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the text as it is when speaking begins
+  useEffect(() => {
+    if (!isPractice || session.current.id === active.sessionId) return;
+    session.current = { id: active.sessionId, textBefore: text };
+    setError("");
+  }, [isPractice, active?.sessionId]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each result is taken once
+  useEffect(() => {
+    if (!terminal || terminal.sessionId !== session.current.id) return;
+    const { textBefore } = session.current;
+    session.current = { id: "", textBefore: "" };
+    if (terminal.status === "error") return setError(terminal.errorMessage || FAILED_MESSAGE);
+    if (terminal.status !== "success") return;
+    const output = terminal.outputText.trim();
+    if (!output) return setError(EMPTY_MESSAGE);
+    setText(output);
+    setHasResult(true);
+    if (output !== textBefore) onSuccess();
+  }, [terminal]);
+
+  return { text, setText, error, hasResult };
+}

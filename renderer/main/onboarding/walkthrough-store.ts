@@ -1,0 +1,99 @@
+import { create } from "zustand";
+import { handleSelectTab } from "../state/main-view-navigation.ts";
+import { useSignedInOnboardingStore } from "../state/signed-in-onboarding-store.ts";
+import { trackUiAnalyticsEvent } from "../state/ui-analytics.ts";
+import {
+  getCurrentOnboardingStep,
+  getNextOnboardingStep,
+  getOnboardingProgress,
+  getOnboardingStatus,
+  markOnboardingCompleted,
+  markOnboardingStepDone,
+  ONBOARDING_STEPS,
+  type OnboardingProgress,
+  type OnboardingStep,
+  setCurrentOnboardingStep,
+  setOnboardingStatus,
+  startFirstTimeOnboarding,
+} from "./onboarding-record.ts";
+
+export const PERSONALIZATION_PAGES = ["shortcuts", "words", "style"] as const;
+export type PersonalizationPage = (typeof PERSONALIZATION_PAGES)[number];
+
+interface WalkthroughStore {
+  /** None is the last screen. */
+  step: OnboardingStep | null;
+  page: PersonalizationPage;
+  progress: OnboardingProgress;
+  isReplay: boolean;
+}
+
+/** Where the user stands in the walkthrough. */
+export const useWalkthroughStore = create<WalkthroughStore>(() => ({
+  step: getCurrentOnboardingStep(),
+  page: "shortcuts",
+  progress: getOnboardingProgress(),
+  isReplay: false,
+}));
+
+const { getState, setState } = useWalkthroughStore;
+
+function showStep(step: OnboardingStep | null): void {
+  setCurrentOnboardingStep(step);
+  if (step === null && getOnboardingStatus() !== "completed") setOnboardingStatus("completed");
+  setState({ step, page: "shortcuts", progress: getOnboardingProgress() });
+}
+
+/** A neighbour of the shown personalization page; none when another step is to come. */
+function getNeighbourPage(distance: 1 | -1): PersonalizationPage | undefined {
+  const { step, page } = getState();
+  if (step !== "personalization") return undefined;
+  return PERSONALIZATION_PAGES[PERSONALIZATION_PAGES.indexOf(page) + distance];
+}
+
+function advance(): void {
+  const page = getNeighbourPage(1);
+  if (page) {
+    setState({ page });
+    return;
+  }
+  const { step } = getState();
+  const next = step && getNextOnboardingStep(step);
+  if (step && !next) markOnboardingCompleted();
+  showStep(next);
+}
+
+function leave(): void {
+  useSignedInOnboardingStore.getState().close();
+  handleSelectTab("dictation");
+}
+
+export const walkthrough = {
+  /** Goes on from where the record stands, also when it was changed elsewhere. */
+  resume: () => showStep(getCurrentOnboardingStep()),
+  markDone: (step: OnboardingStep) => setState({ progress: markOnboardingStepDone(step) }),
+  continue: advance,
+  skip(): void {
+    trackUiAnalyticsEvent("onboarding_step_skipped", { step: getState().step ?? "done" });
+    advance();
+  },
+  goBack(): void {
+    const page = getNeighbourPage(-1);
+    const { step } = getState();
+    const previous = step && ONBOARDING_STEPS[ONBOARDING_STEPS.indexOf(step) - 1];
+    if (page) setState({ page });
+    else if (previous) showStep(previous);
+  },
+  exit(): void {
+    trackUiAnalyticsEvent("onboarding_paused", { step: getState().step ?? "done" });
+    if (getOnboardingStatus() !== "completed") setOnboardingStatus("paused");
+    leave();
+  },
+  start: leave,
+  replay(): void {
+    trackUiAnalyticsEvent("onboarding_replayed");
+    startFirstTimeOnboarding();
+    setState({ isReplay: true });
+    showStep(getCurrentOnboardingStep());
+  },
+};
