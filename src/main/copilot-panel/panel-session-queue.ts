@@ -1,3 +1,5 @@
+import { normalizePanelSessionId } from "../../shared/copilot/panel-vocabulary.ts";
+
 type Fields = Record<string, unknown>;
 
 export type PanelSessionChannel =
@@ -7,12 +9,6 @@ export interface PanelSessionMessage {
   sessionId: number;
   channel: PanelSessionChannel;
   payload: Fields;
-}
-
-/** 0 for anything that is no session id. */
-export function normalizePanelSessionId(value: unknown): number {
-  const id = Number(value);
-  return Number.isFinite(id) && id > 0 ? Math.round(id) : 0;
 }
 
 /** Holds what a session is told until the page has a tab for it. */

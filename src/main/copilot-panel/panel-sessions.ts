@@ -1,15 +1,12 @@
 import type { BrowserWindow } from "electron";
 import type { PanelContextUpdate, PanelInitPayload } from "../../shared/copilot/panel-messages.ts";
+import { normalizePanelSessionId } from "../../shared/copilot/panel-vocabulary.ts";
 import type { EventChannelName, PayloadOf } from "../../shared/ipc/contract.ts";
 import { fieldsOf } from "../../shared/settings/fields-of.ts";
 import { isPageReady, onPageLost, reportPageReady } from "../surfaces/page-presence.ts";
 import { getRendererSupervisor } from "../surfaces/surface-recovery.ts";
 import { isLiveWindow, sendToSurface, windowState } from "../surfaces/window-state.ts";
-import {
-  mergePanelSessionSnapshot,
-  normalizePanelSessionId,
-  type PanelSessionChannel,
-} from "./panel-session-queue.ts";
+import { mergePanelSessionSnapshot, type PanelSessionChannel } from "./panel-session-queue.ts";
 import { panelState } from "./panel-state.ts";
 import {
   activatePanelWindowWithFocusLease,
