@@ -136,6 +136,8 @@ export const takenShortcuts = () => [...pressed.keys()];
 export const press = (accelerator: string) => pressed.get(accelerator)?.();
 
 export const nativeImage = { createFromPath: () => ({ isEmpty: () => true }) };
+export const session = { defaultSession: { setDisplayMediaRequestHandler: () => {} } };
+export const desktopCapturer = { getSources: async () => [] };
 export const nativeTheme = new EventEmitter();
 export const dialog = { showMessageBox: async () => ({ response: 1 }) };
 export const clipboard = { writeText: () => {} };
