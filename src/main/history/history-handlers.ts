@@ -12,6 +12,7 @@ import type { IpcRegistry } from "../ipc/registry.ts";
 import { createActivityRepository } from "./activity-repository.ts";
 import { answerFromStore } from "./answer-from-store.ts";
 import type { HistoryStore } from "./history-store.ts";
+import { insertHistoryEntry } from "./insert-entry.ts";
 import { resolveHistoryStore } from "./resolve-history-store.ts";
 
 export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
@@ -19,13 +20,7 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
 
   registry.handle("history-save-entry", (_sender, entry) =>
     answer<HistorySaveResult>(
-      (store) => {
-        const payload = buildHistoryEntryPayload(entry);
-        const { persistAudio, persistScreenshots } = ctx.getConfig().app.privacy;
-        if (persistAudio === false) payload.audio = null;
-        if (persistScreenshots === false) payload.screenshot = null;
-        return { success: true, id: store.insertEntry(payload) };
-      },
+      () => ({ success: true, id: insertHistoryEntry(ctx, entry) }),
       (error) => ({ success: false, error }),
     ),
   );

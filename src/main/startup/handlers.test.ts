@@ -33,37 +33,14 @@ const createContext = () =>
     authManager: {},
   } as unknown as ControllerServices);
 
-/** What the features that are still to come will answer. A feature that arrives takes its row out. */
-const STILL_TO_COME = {
-  copilot: [
-    "capture-desktop-source-thumbnail",
-    "capture-selected-text",
-    "copilot-batch-panel-stream",
-    "copilot-batch-panel-stream-cancel",
-    "copilot-chat-close-panel",
-    "copilot-chat-maximize-toggle",
-    "copilot-chat-minimize",
-    "copilot-chat-panel-result",
-    "copilot-chat-panel-stream",
-    "copilot-chat-recording-done",
-    "copilot-chat-submit",
-    "copilot-chat-type-result",
-    "copilot-chat-update-panel-context",
-    "copilot-panel-tabs-load",
-    "copilot-panel-tabs-save",
-    "copilot-repository-command",
-    "get-desktop-sources",
-  ],
-};
-
-it("answers every channel of the contract, but for the features still to come", () => {
+it("answers every channel of the contract", () => {
   const registry = createRegistry();
   createEngineHost({ registry, onEngineReady: () => {} });
   setupIpcHandlers(createContext(), registry);
   const missing = Object.entries(IPC_CONTRACT)
     .filter(([channel, { direction }]) => direction !== "event" && !installed.has(channel))
     .map(([channel]) => channel);
-  expect(missing.sort()).toEqual(Object.values(STILL_TO_COME).flat().sort());
+  expect(missing).toEqual([]);
 });
 
 it("takes the next press for a new hold when the engine goes in a hands-free recording", () => {

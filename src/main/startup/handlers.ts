@@ -7,6 +7,7 @@ import * as cloudProxy from "../cloud/cloud-proxy-handlers.ts";
 import * as executionGateway from "../cloud/execution-gateway.ts";
 import { registerRealtimeSocketHost } from "../cloud/realtime-socket-host.ts";
 import * as copilot from "../copilot/copilot-handlers.ts";
+import * as desktopCapture from "../copilot/desktop-capture.ts";
 import * as history from "../history/history-handlers.ts";
 import { createIpcRegistry, type IpcRegistry } from "../ipc/registry.ts";
 import * as system from "../ipc/system-handlers.ts";
@@ -15,7 +16,6 @@ import * as meetingSettings from "../meetings/meeting-settings-handlers.ts";
 import * as savedMeetings from "../meetings/saved-meeting-handlers.ts";
 import * as localSpeech from "../models/local-speech-handlers.ts";
 import * as localModels from "../models/model-handlers.ts";
-import * as activeWindow from "../native/active-window-handlers.ts";
 import { configureHotkeyEventBridge } from "../native/hotkey-event-bridge.ts";
 import { registerHotkeyLatchStateReset } from "../native/hotkey-latch-state-reset.ts";
 import { registerHotkey } from "../native/hotkeys.ts";
@@ -32,7 +32,7 @@ const HANDLER_MODULES = [
   auth,
   settings,
   cloudProxy,
-  activeWindow,
+  desktopCapture,
   history,
   cloudMeeting,
   meetingSettings,

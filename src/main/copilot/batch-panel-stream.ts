@@ -1,0 +1,198 @@
+import {
+  CLOUD_HEADERS,
+  CLOUD_PATHS,
+  type CloudAudioMetadata,
+  type V2Result,
+  workflowInputForTask,
+} from "../../shared/cloud/protocol.ts";
+import { combineUrl } from "../../shared/cloud/service-address.ts";
+import type { V2StreamHandlers } from "../../shared/cloud/v2-stream-reader.ts";
+import { buildV2Context } from "../../shared/copilot/cloud-context.ts";
+import type {
+  CopilotBatchPanelStreamRequest,
+  CopilotBatchPanelStreamResult,
+} from "../../shared/copilot/panel-messages.ts";
+import { errorMessage } from "../../shared/errors/error-message.ts";
+import { toSafeByteBuffer } from "../../shared/ipc/safe-byte-buffer.ts";
+import { fieldsOf } from "../../shared/settings/fields-of.ts";
+import { trimmed } from "../../shared/trimmed.ts";
+import { isFiniteNumber } from "../../shared/value-limits.ts";
+import { denyFeature, hasEntitlement } from "../account/cloud-auth.ts";
+import type { IpcHandlerContext } from "../app/handler-context.ts";
+import { electronNetFetch } from "../cloud/cloud-fetch.ts";
+import { whenPageLeaves } from "../cloud/page-departure.ts";
+import { consumeSseResponse } from "../cloud/sse-response.ts";
+import { sendToPanelSession, showPanelWithData } from "../copilot-panel/panel-sessions.ts";
+import type { IpcRegistry } from "../ipc/registry.ts";
+import { refuseFailedResponse } from "./cloud-refusal.ts";
+import { buildPanelInitPayload, getScreenshotDataUrls } from "./panel-payloads.ts";
+
+const COPILOT_BATCH_STREAM_TIMEOUT_MS = 180_000;
+const CANCELED_MESSAGE = "Copilot batch streaming was canceled or timed out.";
+
+const refuse = (error: string) => ({ success: false as const, error });
+
+/** Uploads spoken questions. An answer that is to be read streams into the panel as it comes. */
+export function registerBatchPanelStreams(ctx: IpcHandlerContext, registry: IpcRegistry): void {
+  const running = new Map<string, AbortController>();
+
+  registry.handle("copilot-batch-panel-stream-cancel", (_sender, { operationId }) => {
+    const stream = running.get(operationId.trim());
+    stream?.abort();
+    return { success: true, cancelled: stream !== undefined };
+  });
+
+  registry.handle(
+    "copilot-batch-panel-stream",
+    async ({ sender: engine }, request): Promise<CopilotBatchPanelStreamResult> => {
+      if (!hasEntitlement(ctx, "copilotAccess")) return denyFeature("Sign in to use Copilot.");
+      const audio = toSafeByteBuffer(request.audioBuffer);
+      if (!audio?.length) return refuse("Missing audio for Copilot batch streaming.");
+      const operationId = trimmed(request.operationId);
+      const sessionToken = normalizeCompactSessionToken(request.executionSessionToken);
+      if (!operationId || !trimmed(request.executionId) || !sessionToken) {
+        return refuse("Missing negotiated Copilot batch execution session.");
+      }
+      if (running.has(operationId)) return refuse("Copilot batch stream is already active.");
+
+      const cancel = new AbortController();
+      running.set(operationId, cancel);
+      // Nobody is left to hear the answer, and the panel must not wait for its end.
+      const stopWatching = whenPageLeaves(engine, () => cancel.abort());
+      try {
+        const signal = AbortSignal.any([
+          cancel.signal,
+          AbortSignal.timeout(COPILOT_BATCH_STREAM_TIMEOUT_MS),
+        ]);
+        const upload = () => buildUpload(ctx, request, audio, sessionToken);
+        return await streamAnswer(request, upload, signal);
+      } finally {
+        stopWatching();
+        running.delete(operationId);
+      }
+    },
+  );
+}
+
+function normalizeCompactSessionToken(value: unknown): string {
+  const token = trimmed(value);
+  const parts = token.split(".");
+  return parts.length === 3 && parts.every(Boolean) ? token : "";
+}
+
+type Upload = { address: string; headers: Record<string, string>; body: FormData };
+
+function buildUpload(
+  ctx: IpcHandlerContext,
+  request: CopilotBatchPanelStreamRequest,
+  audio: Uint8Array<ArrayBuffer>,
+  sessionToken: string,
+): Upload {
+  const address = combineUrl(ctx.getRuntimePolicy().cloud.baseUrl, CLOUD_PATHS.audio);
+  if (!/^https?:/i.test(address) || !URL.canParse(address)) {
+    throw new Error("Cloud audio endpoint is not configured.");
+  }
+  const { windowInfo, selectedText, initialScreenshots, audioDurationMs } = request;
+  const requestId = trimmed(request.requestId);
+  const context = buildV2Context({
+    windowInfo,
+    contextStatus: windowInfo?.contextStatus ?? null,
+    selectedText,
+    screenshotDataUrls: getScreenshotDataUrls(initialScreenshots),
+  });
+  const metadata: CloudAudioMetadata = {
+    ...(requestId ? { requestId } : {}),
+    input: workflowInputForTask("copilot", context),
+    audioDurationMs: isFiniteNumber(audioDurationMs)
+      ? Math.max(0, Math.floor(audioDurationMs))
+      : null,
+  };
+  const type = trimmed(request.audioMimeType) || "audio/webm";
+  const kind = ["wav", "ogg"].find((name) => type.includes(name)) ?? "webm";
+  const body = new FormData();
+  body.append("audio", new Blob([audio], { type }), `audio.${kind}`);
+  body.append("metadata", JSON.stringify(metadata));
+  // The session's token alone authorises the upload.
+  const headers = { accept: "text/event-stream", [CLOUD_HEADERS.executionSession]: sessionToken };
+  return { address, headers, body };
+}
+
+async function runCopilotBatchAudioRequest(
+  { address, headers, body }: Upload,
+  signal: AbortSignal,
+  handlers: V2StreamHandlers,
+): Promise<V2Result> {
+  const response = await electronNetFetch(address, { method: "POST", headers, body, signal });
+  await refuseFailedResponse(response);
+  return consumeSseResponse(response, handlers);
+}
+
+async function streamAnswer(
+  request: CopilotBatchPanelStreamRequest,
+  buildUploadNow: () => Upload,
+  signal: AbortSignal,
+): Promise<CopilotBatchPanelStreamResult> {
+  let sessionId = 0;
+  const sendResult = (result: object) => {
+    if (!sessionId) return;
+    const ended = { transport: "batch", streamState: "idle" };
+    sendToPanelSession("panel-llm-result", { sessionId, ...result, ...ended });
+  };
+  try {
+    const dispatchedAtMs = Date.now();
+    const result = await runCopilotBatchAudioRequest(buildUploadNow(), signal, {
+      onOutputType: ({ delivery }) => {
+        if (delivery !== "display" || sessionId || signal.aborted) return;
+        sessionId = openPanelForAnswer(request);
+      },
+      onToken: ({ text }) => {
+        if (!sessionId || !text || signal.aborted) return;
+        const streaming = { transport: "batch", streamState: "streaming" };
+        sendToPanelSession("panel-llm-delta", { sessionId, text, ...streaming });
+      },
+    });
+    signal.throwIfAborted();
+    const { output, transcript, timing, contextStatus, model } = result;
+    const outputType = output.delivery === "display" ? "display" : "paste";
+    const content = output.content ?? output.displayText ?? "";
+    const answer = { outputType, content, llmOutput: content } as const;
+    sendResult({ success: true, ...answer, errorMessage: null });
+    return {
+      success: true,
+      dispatchedAtMs,
+      ...(timing ? { timing } : {}),
+      ...(contextStatus ? { contextStatus } : {}),
+      transcript: transcript?.text ?? "",
+      ...answer,
+      model: trimmed(fieldsOf(model).llm),
+    };
+  } catch (error) {
+    const message = signal.aborted ? CANCELED_MESSAGE : errorMessage(error);
+    const nothing = { outputType: "display", content: "", llmOutput: "" };
+    sendResult({ success: false, ...nothing, errorMessage: message });
+    return { ...refuse(message), ...(signal.aborted ? {} : readReason(error)) };
+  }
+}
+
+function openPanelForAnswer(request: CopilotBatchPanelStreamRequest): number {
+  const { requestId, startedAt, windowInfo, initialScreenshots, selectedText } = request;
+  const { contextSelection } = request;
+  const context = { windowInfo, initialScreenshots, selectedText, contextSelection };
+  const initialAssistantTurn = { outputType: "display", content: "" };
+  return showPanelWithData(
+    buildPanelInitPayload(
+      { requestId, startedAt, ...context, transport: "batch", initialAssistantTurn },
+      "hotkey",
+    ),
+  );
+}
+
+/** Why the service refused, and when it will no longer: the engine decides and explains by it. */
+function readReason(error: unknown): { code?: string; retryAt?: string | null; status?: number } {
+  const { code, retryAt, status } = error as Record<string, unknown>;
+  return {
+    ...(typeof code === "string" && code ? { code } : {}),
+    ...(typeof retryAt === "string" ? { retryAt } : {}),
+    ...(typeof status === "number" ? { status } : {}),
+  };
+}

@@ -1,0 +1,34 @@
+import { parseJsonSafe } from "../../shared/parse-json-safe.ts";
+import { fieldsOf } from "../../shared/settings/fields-of.ts";
+import { trimmed } from "../../shared/trimmed.ts";
+
+/** The service answered, and its answer was no. */
+export class CloudRefusal extends Error {
+  override readonly name = "CloudRefusal";
+  readonly status: number;
+  readonly code: string;
+  readonly retryAt: string | null;
+  /** What the service sent: its JSON, or else its text. */
+  readonly body: unknown;
+
+  constructor(status: number, text: string) {
+    const json = parseJsonSafe(text);
+    const { error, message, code, retryAt } = fieldsOf(json);
+    const inner = fieldsOf(error);
+    super(
+      trimmed(error) ||
+        trimmed(inner.message) ||
+        trimmed(message) ||
+        text ||
+        `The cloud service answered ${status}.`,
+    );
+    this.status = status;
+    this.code = trimmed(code) || trimmed(inner.code);
+    this.retryAt = trimmed(retryAt) || trimmed(inner.retryAt) || null;
+    this.body = json ?? (text ? { raw: text } : null);
+  }
+}
+
+export async function refuseFailedResponse(response: Response): Promise<void> {
+  if (!response.ok) throw new CloudRefusal(response.status, await response.text());
+}

@@ -1,0 +1,121 @@
+import {
+  CLOUD_PATHS,
+  type CloudTextRequest,
+  type V2Result,
+  type V2WorkflowInput,
+} from "../../shared/cloud/protocol.ts";
+import { combineUrl } from "../../shared/cloud/service-address.ts";
+import type { LlmDiagnostics } from "../../shared/copilot/panel-messages.ts";
+import { errorMessage } from "../../shared/errors/error-message.ts";
+import { fieldsOf } from "../../shared/settings/fields-of.ts";
+import { trimmed } from "../../shared/trimmed.ts";
+import {
+  isUnauthorizedHttpStatus,
+  refreshCloudAuth,
+  resolveCloudAuthHeaders,
+} from "../account/cloud-auth.ts";
+import type { IpcHandlerContext } from "../app/handler-context.ts";
+import { electronNetFetch } from "../cloud/cloud-fetch.ts";
+import { consumeSseResponse } from "../cloud/sse-response.ts";
+import { CloudRefusal, refuseFailedResponse } from "./cloud-refusal.ts";
+import { createLlmDiagnostics, toDiagnosticsJson } from "./llm-diagnostics.ts";
+
+/** The streamed answer included, however far it has come. */
+const DEFAULT_CLOUD_LLM_REQUEST_TIMEOUT_MS = 30_000;
+
+type CopilotInput = Extract<V2WorkflowInput, { workflow: "copilot" }>;
+
+export type CopilotTextAnswer =
+  | { success: true; content: string; llmDiagnostics: LlmDiagnostics }
+  | { success: false; errorMessage: string; llmDiagnostics: LlmDiagnostics };
+
+/** Asks the cloud a question in writing. Never throws: a failure is an answer too. */
+export async function runCopilotLlmStream(
+  ctx: IpcHandlerContext,
+  input: CopilotInput,
+  onToken: (text: string) => void,
+): Promise<CopilotTextAnswer> {
+  const llmDiagnostics = createLlmDiagnostics((input.context?.screen?.images.length ?? 0) > 0);
+  llmDiagnostics.requestPayloadJson = toDiagnosticsJson(summarize(input));
+  const signal = AbortSignal.timeout(DEFAULT_CLOUD_LLM_REQUEST_TIMEOUT_MS);
+  try {
+    const response = await post(ctx, input, signal);
+    llmDiagnostics.httpStatus = response.status;
+    await refuseFailedResponse(response);
+    const result = await consumeSseResponse(response, { onToken: ({ text }) => onToken(text) });
+    assertTerminalResult(result);
+    llmDiagnostics.model = modelOf(result);
+    llmDiagnostics.responsePayloadJson = toDiagnosticsJson(result);
+    const { content } = result.output;
+    if (!trimmed(content)) throw new Error("No content returned by LLM copilot.");
+    return { success: true, content, llmDiagnostics };
+  } catch (error) {
+    llmDiagnostics.responsePayloadJson =
+      error instanceof CloudRefusal ? toDiagnosticsJson(error.body) : null;
+    const message = signal.aborted ? "LLM request timed out." : errorMessage(error);
+    llmDiagnostics.errorMessage = message;
+    return { success: false, errorMessage: message, llmDiagnostics };
+  }
+}
+
+async function post(
+  ctx: IpcHandlerContext,
+  input: CopilotInput,
+  signal: AbortSignal,
+): Promise<Response> {
+  const address = combineUrl(ctx.getRuntimePolicy().cloud.baseUrl, CLOUD_PATHS.text);
+  if (!/^https?:/i.test(address) || !URL.canParse(address)) {
+    throw new Error("Cloud LLM endpoint is not configured.");
+  }
+  const requestId = `desktop-${Date.now()}-${Math.random().toString(36).slice(2)}`;
+  const body: CloudTextRequest = { requestId, input };
+  const send = () =>
+    electronNetFetch(address, {
+      method: "POST",
+      headers: {
+        accept: "text/event-stream",
+        "content-type": "application/json",
+        ...resolveCloudAuthHeaders(ctx),
+      },
+      body: JSON.stringify(body),
+      signal,
+    });
+  const response = await send();
+  if (!isUnauthorizedHttpStatus(response.status)) return response;
+  const refreshed = await refreshCloudAuth(ctx);
+  return refreshed?.isAuthenticated ? send() : response;
+}
+
+function assertTerminalResult({ schemaVersion, workflow, output }: V2Result): void {
+  const isKnownDelivery = output.delivery === "insert" || output.delivery === "display";
+  if (schemaVersion === 2 && workflow === "copilot" && output.kind === "text" && isKnownDelivery) {
+    return;
+  }
+  throw new Error("Cloud Copilot stream returned an invalid V2 terminal result.");
+}
+
+function modelOf({ model }: V2Result): string {
+  return trimmed(model) || trimmed(fieldsOf(model).llm);
+}
+
+/** What was asked for, without a word of it. */
+function summarize({
+  workflow,
+  interaction,
+  instruction,
+  allowedDeliveries,
+  context,
+}: CopilotInput) {
+  const { processName, windowTitle } = context?.app ?? {};
+  return {
+    workflow,
+    interaction,
+    instructionPresent: Boolean(instruction),
+    instructionChars: instruction?.length ?? 0,
+    allowedDeliveries,
+    hasAppContext: Boolean(processName || windowTitle),
+    hasSelectedText: Boolean(context?.editor?.selectedText),
+    screenshotCount: context?.screen?.images.length ?? 0,
+    conversationCount: context?.conversation?.length ?? 0,
+  };
+}

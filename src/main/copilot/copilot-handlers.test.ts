@@ -1,0 +1,160 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { noEntitlements, signedOutAuthState } from "../../shared/cloud/account.ts";
+
+vi.mock("electron", () => import("../surfaces/fake-shell.ts"));
+vi.mock("node:timers/promises", () => ({ setTimeout: async () => {} }));
+
+const desktop = vi.hoisted(() => ({
+  front: "1",
+  /** Windows that still exist. */
+  open: ["123", "456"],
+  typed: [] as [text: unknown, hwnd: string | undefined][],
+}));
+vi.mock("../native/activate-window.ts", () => ({
+  activateWindowByHwnd: async (hwnd: string) => {
+    if (desktop.open.includes(hwnd)) desktop.front = hwnd;
+    return desktop.front === hwnd;
+  },
+}));
+vi.mock("../native/active-window.ts", () => ({
+  getActiveWindowInfo: async () => ({ hwnd: desktop.front, title: "Salary of Ada" }),
+}));
+vi.mock("../native/type-text.ts", () => ({
+  typeText: async (text: unknown, { expectedHwnd }: { expectedHwnd?: string }) => {
+    desktop.typed.push([text, expectedHwnd]);
+    // The system hands the keyboard back to the panel.
+    desktop.front = "1";
+    if (text === "broken") throw new Error("no caret");
+  },
+}));
+
+type Fields = Record<string, unknown>;
+
+/** The controller's side for real; the test plays the engine and the panel's page. */
+async function openController({ copilotAccess = true } = {}) {
+  const panel = await import("../windows/window-manager.ts");
+  const { overlayState } = await import("../overlay/overlay-state.ts");
+  const { register } = await import("./copilot-handlers.ts");
+  const { BrowserWindow } = await import("electron");
+  const toPanel: [channel: string, payload: Fields][] = [];
+  const handlers = new Map<string, (sender: unknown, payload?: unknown) => unknown>();
+  const install = (channel: string, handler: () => unknown) => void handlers.set(channel, handler);
+  const registry = {
+    handle: install,
+    on: install,
+    send: (_window: unknown, channel: string, payload: Fields) => toPanel.push([channel, payload]),
+  };
+  panel.setIpcRegistry(registry as never);
+  const entitlements = { ...noEntitlements(), copilotAccess };
+  const getAuthState = () => ({ ...signedOutAuthState(), entitlements });
+  register({ getAuthState } as never, registry as never);
+  const sender = { sender: {} };
+  Object.assign(BrowserWindow, { fromWebContents: panel.getPanelWindow });
+  const say = (channel: string, payload?: unknown) => handlers.get(channel)?.(sender, payload);
+  return {
+    say,
+    window: () => panel.getPanelWindow(),
+    phase: () => overlayState.indicator.phase,
+    showPill: (phase: "recording" | "processing") =>
+      panel.applyIndicatorState({ phase, mode: "copilot", text: "", overlay: null }),
+    /** Opens a session as a page and confirms it. */
+    open: (request: Fields) => {
+      const sessionId = say("copilot-chat-open-panel", request);
+      if (toPanel.length === 0) say("panel-ready");
+      say("panel-session-applied", { sessionId });
+      return sessionId;
+    },
+    heard: () =>
+      toPanel
+        .filter(([channel]) => channel !== "panel-focus-input" && channel !== "indicator-state")
+        .map(([channel, { sessionId }]) => `${channel} ${sessionId}`),
+  };
+}
+
+beforeEach(() => {
+  vi.resetModules();
+  for (const level of ["info", "warn", "error"] as const)
+    vi.spyOn(console, level).mockReturnValue();
+  Object.assign(desktop, { front: "1", typed: [] });
+});
+afterEach(() => vi.restoreAllMocks());
+
+const answer = { outputType: "display", content: "Because" };
+
+it.each(["copilot-panel", undefined])(
+  "shows the answer after a chat recording that %s ended",
+  async (source) => {
+    const { say, open, heard } = await openController();
+    open({ recordingAlreadyStarted: true });
+    say("copilot-chat-recording-done", { source, transcriptCleaned: "Why?" });
+    open({ transcript: "And now?", initialAssistantTurn: answer });
+    expect(heard()).toEqual([
+      "panel-new-session 1",
+      "panel-transcription-done 1",
+      "panel-new-session 2",
+    ]);
+  },
+);
+
+it("never takes an answer for the transcript that a session waits for", async () => {
+  const { say, open, heard } = await openController();
+  open({ recordingAlreadyStarted: true });
+  open({ transcript: "What else?", initialAssistantTurn: answer });
+  expect(say("copilot-chat-open-panel", { transcript: "Why?" })).toBe(3);
+  expect(heard()).toEqual(["panel-new-session 1", "panel-new-session 2", "panel-new-session 3"]);
+});
+
+it("gives a transcript to the session that waits for it", async () => {
+  const { say, open, heard } = await openController();
+  open({ recordingAlreadyStarted: true });
+  expect(say("copilot-chat-open-panel", { transcript: "Why?" })).toBe(1);
+  expect(heard()).toEqual(["panel-new-session 1", "panel-transcription-done 1"]);
+});
+
+it.each([
+  ["recording", "recording"],
+  ["processing", "idle"],
+] as const)("finds the pill %s and leaves it %s", async (before, after) => {
+  const { say, showPill, phase } = await openController();
+  showPill(before);
+  say("copilot-chat-open-panel", {});
+  expect(phase()).toBe(after);
+});
+
+it("ends an answer that the engine can no longer end", async () => {
+  const { say, open, heard } = await openController();
+  const { reportEngineReset } = await import("../surfaces/window-state.ts");
+  const sessionId = open({ initialAssistantTurn: { ...answer, content: "" } });
+  say("copilot-chat-panel-stream", { sessionId, text: "Be" });
+  reportEngineReset("crashed");
+  reportEngineReset("crashed");
+  expect(heard().slice(1)).toEqual(["panel-llm-delta 1", "panel-llm-result 1"]);
+});
+
+it("opens no panel without the right to ask", async () => {
+  const { say, heard, window } = await openController({ copilotAccess: false });
+  expect(say("copilot-chat-open-panel", { transcript: "Why?" })).toBeUndefined();
+  say("copilot-chat-recording-done", { transcript: "Why?" });
+  expect([heard(), window()]).toEqual([[], null]);
+});
+
+describe("typing an answer into an application", () => {
+  it.each([
+    [{ hwndCandidates: ["", "9", "9", "456", "123"], text: "Hello" }, [["Hello", "456"]], "456"],
+    [{ hwnd: "123", text: "broken" }, [["broken", "123"]], "123"],
+    [{ hwndCandidates: ["9"], hwnd: "123", text: "Hello" }, [], "1"],
+    [{ text: "Hello" }, [], "1"],
+  ])("%j types %j", async (request, typed, front) => {
+    const { say, open, window } = await openController();
+    open({});
+    const setFocusable = vi.fn();
+    Object.assign(window() ?? {}, { setFocusable });
+    await say("copilot-chat-type-result", request);
+    expect(desktop.typed).toEqual(typed);
+    expect(desktop.front).toBe(front);
+    expect(setFocusable.mock.calls).toEqual([[false], [true]]);
+    const logged = JSON.stringify(vi.mocked(console.info).mock.calls);
+    expect(logged).toContain("[copilot-chat-type]");
+    expect(logged).not.toMatch(/Salary|Hello/);
+  });
+});

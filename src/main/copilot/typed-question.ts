@@ -1,0 +1,117 @@
+import { buildV2Context } from "../../shared/copilot/cloud-context.ts";
+import type {
+  CopilotAnswer,
+  CopilotChatSubmitRequest,
+  LlmDiagnostics,
+} from "../../shared/copilot/panel-messages.ts";
+import { errorMessage } from "../../shared/errors/error-message.ts";
+import type { OperationResult } from "../../shared/ipc/operation-result.ts";
+import { trimmed } from "../../shared/trimmed.ts";
+import { denyFeature, hasEntitlement } from "../account/cloud-auth.ts";
+import type { IpcHandlerContext } from "../app/handler-context.ts";
+import { sendToPanelSession } from "../copilot-panel/panel-sessions.ts";
+import { insertHistoryEntry } from "../history/insert-entry.ts";
+import type { IpcRegistry } from "../ipc/registry.ts";
+import { parseCopilotResponse } from "./answer-parser.ts";
+import { normalizeAiV2Conversation } from "./cloud-conversation.ts";
+import { runCopilotLlmStream } from "./cloud-text-client.ts";
+import { getScreenshotDataUrls, normalizeInitialScreenshots } from "./panel-payloads.ts";
+
+type Outcome = { answer: CopilotAnswer } | { error: string };
+
+export function registerTypedQuestions(ctx: IpcHandlerContext, registry: IpcRegistry): void {
+  registry.handle("copilot-chat-submit", async (_sender, request): Promise<OperationResult> => {
+    if (!hasEntitlement(ctx, "copilotAccess")) return denyFeature("Sign in to use Copilot chat.");
+    const { sessionId } = request;
+    const instruction = trimmed(request.editedTranscript);
+    if (!instruction) return end(sessionId, { error: "Copilot instruction is empty." });
+
+    const startedAt = new Date().toISOString();
+    const screenshots = getScreenshotDataUrls(
+      normalizeInitialScreenshots(request.screenshots),
+      request.screenshotDataUrl,
+    );
+    const conversation = normalizeAiV2Conversation(request.conversationHistory);
+    const input = {
+      workflow: "copilot" as const,
+      interaction: "conversation" as const,
+      instruction,
+      allowedDeliveries: ["display" as const],
+      context: {
+        ...buildV2Context({
+          windowInfo: request.windowInfo,
+          selectedText: request.selectedText,
+          screenshotDataUrls: screenshots,
+        }),
+        ...(conversation.length > 0 ? { conversation } : {}),
+        client: {},
+      },
+    };
+    const result = await runCopilotLlmStream(ctx, input, (text) => {
+      if (!text) return;
+      const streaming = { transport: "request", streamState: "streaming" };
+      sendToPanelSession("panel-llm-delta", { sessionId, text, ...streaming });
+    });
+    const outcome: Outcome = result.success
+      ? {
+          answer: {
+            outputType: parseCopilotResponse(result.content).outputType,
+            content: result.content,
+          },
+        }
+      : { error: result.errorMessage || "Copilot Chat processing failed." };
+    saveToHistory(ctx, request, { startedAt, screenshot: screenshots[0] ?? null, outcome });
+    return end(sessionId, outcome, result.llmDiagnostics);
+  });
+}
+
+/** The last word on a question, to the conversation and to whoever asked. */
+function end(
+  sessionId: number,
+  outcome: Outcome,
+  llmDiagnostics?: LlmDiagnostics,
+): OperationResult {
+  const failed = "error" in outcome;
+  const answer = failed ? { outputType: "display", content: "" } : outcome.answer;
+  sendToPanelSession("panel-llm-result", {
+    sessionId,
+    success: !failed,
+    ...answer,
+    errorMessage: failed ? outcome.error : null,
+    llmOutput: answer.content,
+    ...(llmDiagnostics ? { llmDiagnostics } : {}),
+    transport: "request",
+    streamState: "idle",
+  });
+  return failed ? { success: false, error: outcome.error } : { success: true };
+}
+
+/** An answer counts, whether or not it could be remembered. */
+function saveToHistory(
+  ctx: IpcHandlerContext,
+  request: CopilotChatSubmitRequest,
+  asked: { startedAt: string; screenshot: string | null; outcome: Outcome },
+): void {
+  if (!hasEntitlement(ctx, "historyAccess")) return;
+  const { historyContext: seed, editedTranscript, windowInfo } = request;
+  const { outcome } = asked;
+  try {
+    insertHistoryEntry(ctx, {
+      requestId: seed?.requestId,
+      mode: "copilot-chat",
+      executionMode: "cloud",
+      startedAt: seed?.startedAt || asked.startedAt,
+      completedAt: new Date().toISOString(),
+      originalText: seed?.transcriptRaw || editedTranscript,
+      ...("error" in outcome
+        ? { status: "error", errorMessage: outcome.error }
+        : { status: "success", finalText: outcome.answer.content }),
+      windowInfo: windowInfo ?? seed?.windowInfo,
+      audio: seed?.audio,
+      audioDurationMs: seed?.audioDurationMs,
+      screenshotDataUrl: asked.screenshot ?? seed?.screenshotDataUrl,
+    });
+  } catch (error) {
+    console.error("Failed to persist Copilot Chat history entry:", errorMessage(error));
+  }
+}
