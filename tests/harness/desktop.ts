@@ -28,6 +28,8 @@ export interface Desktop {
   /** What stands in the other program's text field, and since when. */
   readText(): Promise<{ text: string; changedAtMs: number }>;
   clearText(): Promise<void>;
+  /** As if it had been typed before; the caret stands behind it. */
+  writeText(text: string): Promise<void>;
   screenshot(file: string): Promise<void>;
   stop(): Promise<void>;
 }
@@ -93,6 +95,10 @@ export async function startDesktop(): Promise<Desktop> {
         changedAtMs: Number((globalThis as { changedAtMs?: number }).changedAtMs ?? 0),
       })),
     clearText: () => field.fill(""),
+    writeText: (text) => {
+      keepOutOfLogs(text);
+      return field.fill(text);
+    },
     screenshot: async (file) => {
       const source = ["-f", "x11grab", "-i", `${env.DISPLAY}`, "-frames:v", "1"];
       await run("ffmpeg", ["-v", "error", "-y", ...source, file]);

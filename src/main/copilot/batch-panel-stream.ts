@@ -24,7 +24,7 @@ import { whenPageLeaves } from "../cloud/page-departure.ts";
 import { consumeSseResponse } from "../cloud/sse-response.ts";
 import { sendToPanelSession, showPanelWithData } from "../copilot-panel/panel-sessions.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
-import { refuseFailedResponse } from "./cloud-refusal.ts";
+import { explainMissingAnswer, refuseFailedResponse } from "./cloud-refusal.ts";
 import { buildPanelInitPayload, getScreenshotDataUrls } from "./panel-payloads.ts";
 
 const COPILOT_BATCH_STREAM_TIMEOUT_MS = 180_000;
@@ -133,6 +133,7 @@ async function streamAnswer(
   signal: AbortSignal,
 ): Promise<CopilotBatchPanelStreamResult> {
   let sessionId = 0;
+  let question = "";
   const sendResult = (result: object) => {
     if (!sessionId) return;
     const ended = { transport: "batch", streamState: "idle" };
@@ -141,9 +142,12 @@ async function streamAnswer(
   try {
     const dispatchedAtMs = Date.now();
     const result = await runCopilotBatchAudioRequest(buildUploadNow(), signal, {
+      onTranscript: (_event, { text }) => {
+        question = text;
+      },
       onOutputType: ({ delivery }) => {
         if (delivery !== "display" || sessionId || signal.aborted) return;
-        sessionId = openPanelForAnswer(request);
+        sessionId = openPanelForAnswer(request, question);
       },
       onToken: ({ text }) => {
         if (!sessionId || !text || signal.aborted) return;
@@ -167,24 +171,26 @@ async function streamAnswer(
       model: trimmed(fieldsOf(model).llm),
     };
   } catch (error) {
-    const message = signal.aborted ? CANCELED_MESSAGE : errorMessage(error);
     const nothing = { outputType: "display", content: "", llmOutput: "" };
-    sendResult({ success: false, ...nothing, errorMessage: message });
-    return { ...refuse(message), ...(signal.aborted ? {} : readReason(error)) };
+    sendResult({ success: false, ...nothing, errorMessage: explainToReader(error, signal) });
+    if (signal.aborted) return refuse(CANCELED_MESSAGE);
+    return { ...refuse(errorMessage(error)), ...readReason(error) };
   }
 }
 
-function openPanelForAnswer(request: CopilotBatchPanelStreamRequest): number {
+function explainToReader(error: unknown, { aborted, reason }: AbortSignal): string {
+  const isCanceled = aborted && (reason as Error).name === "AbortError";
+  return isCanceled ? "Canceled." : explainMissingAnswer(error);
+}
+
+function openPanelForAnswer(request: CopilotBatchPanelStreamRequest, question: string): number {
   const { requestId, startedAt, windowInfo, initialScreenshots, selectedText } = request;
   const { contextSelection } = request;
   const context = { windowInfo, initialScreenshots, selectedText, contextSelection };
+  const heard = { transcript: question, transcriptRaw: question, transcriptCleaned: question };
   const initialAssistantTurn = { outputType: "display", content: "" };
-  return showPanelWithData(
-    buildPanelInitPayload(
-      { requestId, startedAt, ...context, transport: "batch", initialAssistantTurn },
-      "hotkey",
-    ),
-  );
+  const session = { requestId, startedAt, ...heard, ...context, initialAssistantTurn };
+  return showPanelWithData(buildPanelInitPayload({ ...session, transport: "batch" }, "hotkey"));
 }
 
 /** Why the service refused, and when it will no longer: the engine decides and explains by it. */

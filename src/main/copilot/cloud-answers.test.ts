@@ -113,25 +113,39 @@ describe("a typed question", () => {
     expect(await ask()).toEqual({ success: true });
   });
 
+  const failed = "Copilot couldn't finish. Your content was not changed. Try again.";
+  const late =
+    "This is taking too long. The request timed out. Check your connection and try again.";
   it.each([
     [() => cloud.script.answerNext({ error: { code: "x", message: "No model." } }), "No model."],
     [
       () => cloud.script.refuseNext({ path: "/v2/ai/text", status: 429, message: "Used up." }),
       "Used up.",
     ],
-    [() => cloud.script.answerNext({ content: " " }), "No content returned by LLM copilot."],
+    [
+      () => cloud.script.answerNext({ content: " " }),
+      "No content returned by LLM copilot.",
+      failed,
+    ],
     [
       () => {
         vi.spyOn(AbortSignal, "timeout").mockReturnValueOnce(AbortSignal.abort());
       },
       "LLM request timed out.",
+      late,
     ],
-  ])("ends with a sentence when it can't be answered (%#)", async (breakIt, error) => {
-    breakIt();
-    expect(await ask()).toEqual({ success: false, error });
-    expect(lastResult()).toMatchObject({ success: false, content: "", errorMessage: error });
-    expect(history.listEntries().items[0]).toMatchObject({ status: "error", errorMessage: error });
-  });
+  ])(
+    "ends with a sentence when it can't be answered (%#)",
+    async (breakIt, error, shown = error) => {
+      breakIt();
+      expect(await ask()).toEqual({ success: false, error });
+      expect(lastResult()).toMatchObject({ success: false, content: "", errorMessage: shown });
+      expect(history.listEntries().items[0]).toMatchObject({
+        status: "error",
+        errorMessage: error,
+      });
+    },
+  );
 
   it("needs words", async () => {
     const { total } = history.listEntries();
@@ -214,7 +228,7 @@ describe("a spoken question", () => {
     expect(await cancel()).toEqual({ success: true, cancelled: true });
     const error = "Copilot batch streaming was canceled or timed out.";
     expect(await answered).toEqual({ success: false, error });
-    expect(lastResult()).toMatchObject({ sessionId: 7, success: false, errorMessage: error });
+    expect(lastResult()).toMatchObject({ sessionId: 7, success: false, errorMessage: "Canceled." });
     expect(await cancel()).toEqual({ success: true, cancelled: false });
     cloud.script.pieceDelayMs = 0;
     cloud.script.answerNext({ transcript: "why", content: "x" });

@@ -1,3 +1,5 @@
+import { CloudStreamError } from "../../shared/cloud/v2-stream-reader.ts";
+import { formatUserFacingErrorText } from "../../shared/errors/user-facing-error.ts";
 import { parseJsonSafe } from "../../shared/parse-json-safe.ts";
 import { fieldsOf } from "../../shared/settings/fields-of.ts";
 import { trimmed } from "../../shared/trimmed.ts";
@@ -8,6 +10,8 @@ export class CloudRefusal extends Error {
   readonly status: number;
   readonly code: string;
   readonly retryAt: string | null;
+  /** The service's own explanation, made for people; empty when it gave none. */
+  readonly explanation: string;
   /** What the service sent: its JSON, or else its text. */
   readonly body: unknown;
 
@@ -15,13 +19,9 @@ export class CloudRefusal extends Error {
     const json = parseJsonSafe(text);
     const { error, message, code, retryAt } = fieldsOf(json);
     const inner = fieldsOf(error);
-    super(
-      trimmed(error) ||
-        trimmed(inner.message) ||
-        trimmed(message) ||
-        text ||
-        `The cloud service answered ${status}.`,
-    );
+    const explanation = trimmed(error) || trimmed(inner.message) || trimmed(message);
+    super(explanation || text || `The cloud service answered ${status}.`);
+    this.explanation = explanation;
     this.status = status;
     this.code = trimmed(code) || trimmed(inner.code);
     this.retryAt = trimmed(retryAt) || trimmed(inner.retryAt) || null;
@@ -31,4 +31,11 @@ export class CloudRefusal extends Error {
 
 export async function refuseFailedResponse(response: Response): Promise<void> {
   if (!response.ok) throw new CloudRefusal(response.status, await response.text());
+}
+
+/** What the panel shows in place of an answer. */
+export function explainMissingAnswer(error: unknown): string {
+  if (error instanceof CloudRefusal && error.explanation) return error.explanation;
+  if (error instanceof CloudStreamError) return error.message;
+  return formatUserFacingErrorText(error, "copilot answer");
 }

@@ -17,7 +17,7 @@ import {
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import { electronNetFetch } from "../cloud/cloud-fetch.ts";
 import { consumeSseResponse } from "../cloud/sse-response.ts";
-import { CloudRefusal, refuseFailedResponse } from "./cloud-refusal.ts";
+import { CloudRefusal, explainMissingAnswer, refuseFailedResponse } from "./cloud-refusal.ts";
 import { createLlmDiagnostics, toDiagnosticsJson } from "./llm-diagnostics.ts";
 
 /** The streamed answer included, however far it has come. */
@@ -27,7 +27,13 @@ type CopilotInput = Extract<V2WorkflowInput, { workflow: "copilot" }>;
 
 export type CopilotTextAnswer =
   | { success: true; content: string; llmDiagnostics: LlmDiagnostics }
-  | { success: false; errorMessage: string; llmDiagnostics: LlmDiagnostics };
+  | {
+      success: false;
+      errorMessage: string;
+      /** The same for people. */
+      explanation: string;
+      llmDiagnostics: LlmDiagnostics;
+    };
 
 /** Asks the cloud a question in writing. Never throws: a failure is an answer too. */
 export async function runCopilotLlmStream(
@@ -52,9 +58,14 @@ export async function runCopilotLlmStream(
   } catch (error) {
     llmDiagnostics.responsePayloadJson =
       error instanceof CloudRefusal ? toDiagnosticsJson(error.body) : null;
-    const message = signal.aborted ? "LLM request timed out." : errorMessage(error);
-    llmDiagnostics.errorMessage = message;
-    return { success: false, errorMessage: message, llmDiagnostics };
+    const failure = signal.aborted ? new Error("LLM request timed out.") : error;
+    llmDiagnostics.errorMessage = errorMessage(failure);
+    return {
+      success: false,
+      errorMessage: llmDiagnostics.errorMessage,
+      explanation: explainMissingAnswer(failure),
+      llmDiagnostics,
+    };
   }
 }
 

@@ -32,7 +32,9 @@ type Fields = Record<string, unknown>;
 
 /** The controller's side for real; the test plays the engine and the panel's page. */
 async function openController({ copilotAccess = true } = {}) {
-  const panel = await import("../windows/window-manager.ts");
+  const { setIpcRegistry } = await import("../surfaces/window-state.ts");
+  const { getPanelWindow } = await import("../copilot-panel/panel-window.ts");
+  const { applyIndicatorState } = await import("../overlay/overlay-indicator.ts");
   const { overlayState } = await import("../overlay/overlay-state.ts");
   const { register } = await import("./copilot-handlers.ts");
   const { BrowserWindow } = await import("electron");
@@ -44,19 +46,19 @@ async function openController({ copilotAccess = true } = {}) {
     on: install,
     send: (_window: unknown, channel: string, payload: Fields) => toPanel.push([channel, payload]),
   };
-  panel.setIpcRegistry(registry as never);
+  setIpcRegistry(registry as never);
   const entitlements = { ...noEntitlements(), copilotAccess };
   const getAuthState = () => ({ ...signedOutAuthState(), entitlements });
   register({ getAuthState } as never, registry as never);
   const sender = { sender: {} };
-  Object.assign(BrowserWindow, { fromWebContents: panel.getPanelWindow });
+  Object.assign(BrowserWindow, { fromWebContents: getPanelWindow });
   const say = (channel: string, payload?: unknown) => handlers.get(channel)?.(sender, payload);
   return {
     say,
-    window: () => panel.getPanelWindow(),
+    window: () => getPanelWindow(),
     phase: () => overlayState.indicator.phase,
     showPill: (phase: "recording" | "processing") =>
-      panel.applyIndicatorState({ phase, mode: "copilot", text: "", overlay: null }),
+      applyIndicatorState({ phase, mode: "copilot", text: "", overlay: null }),
     /** Opens a session as a page and confirms it. */
     open: (request: Fields) => {
       const sessionId = say("copilot-chat-open-panel", request);
@@ -123,11 +125,11 @@ it.each([
 
 it("ends an answer that the engine can no longer end", async () => {
   const { say, open, heard } = await openController();
-  const { reportEngineReset } = await import("../surfaces/window-state.ts");
+  const { reportPageGone, reportPageReady } = await import("../surfaces/page-presence.ts");
+  reportPageReady("engine");
   const sessionId = open({ initialAssistantTurn: { ...answer, content: "" } });
   say("copilot-chat-panel-stream", { sessionId, text: "Be" });
-  reportEngineReset("crashed");
-  reportEngineReset("crashed");
+  reportPageGone("engine", "crashed");
   expect(heard().slice(1)).toEqual(["panel-llm-delta 1", "panel-llm-result 1"]);
 });
 

@@ -17,14 +17,17 @@ import { normalizeAiV2Conversation } from "./cloud-conversation.ts";
 import { runCopilotLlmStream } from "./cloud-text-client.ts";
 import { getScreenshotDataUrls, normalizeInitialScreenshots } from "./panel-payloads.ts";
 
-type Outcome = { answer: CopilotAnswer } | { error: string };
+type Outcome = { answer: CopilotAnswer } | { error: string; explanation: string };
 
 export function registerTypedQuestions(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   registry.handle("copilot-chat-submit", async (_sender, request): Promise<OperationResult> => {
     if (!hasEntitlement(ctx, "copilotAccess")) return denyFeature("Sign in to use Copilot chat.");
     const { sessionId } = request;
     const instruction = trimmed(request.editedTranscript);
-    if (!instruction) return end(sessionId, { error: "Copilot instruction is empty." });
+    if (!instruction) {
+      const error = "Copilot instruction is empty.";
+      return end(sessionId, { error, explanation: error });
+    }
 
     const startedAt = new Date().toISOString();
     const screenshots = getScreenshotDataUrls(
@@ -59,7 +62,7 @@ export function registerTypedQuestions(ctx: IpcHandlerContext, registry: IpcRegi
             content: result.content,
           },
         }
-      : { error: result.errorMessage || "Copilot Chat processing failed." };
+      : { error: result.errorMessage, explanation: result.explanation };
     saveToHistory(ctx, request, { startedAt, screenshot: screenshots[0] ?? null, outcome });
     return end(sessionId, outcome, result.llmDiagnostics);
   });
@@ -77,7 +80,7 @@ function end(
     sessionId,
     success: !failed,
     ...answer,
-    errorMessage: failed ? outcome.error : null,
+    errorMessage: failed ? outcome.explanation : null,
     llmOutput: answer.content,
     ...(llmDiagnostics ? { llmDiagnostics } : {}),
     transport: "request",
