@@ -24,6 +24,12 @@ afterEach(() => {
 const bytes = (...values: number[]) => Uint8Array.from(values);
 const startedAt = (day: number) => `2026-01-${String(day).padStart(2, "0")}T10:00:00.000Z`;
 
+/** As if the disk were that slow. */
+function endTurnsAfterEachRow() {
+  let nowMs = 0;
+  return vi.spyOn(performance, "now").mockImplementation(() => (nowMs += 1000));
+}
+
 describe("requests", () => {
   it("come back as they were saved, and lists leave the media out", () => {
     const id = store.insertEntry({
@@ -117,9 +123,7 @@ describe("requests", () => {
   });
 
   it("are deleted in turns, of which a failure undoes none and the log keeps nothing", async () => {
-    // So slow that a turn ends after each row.
-    let nowMs = 0;
-    const clock = vi.spyOn(performance, "now").mockImplementation(() => (nowMs += 1000));
+    const clock = endTurnsAfterEachRow();
     const insertThree = () =>
       [1, 2, 3].map((day) => store.insertEntry({ startedAt: startedAt(day) }));
     insertThree();
@@ -136,6 +140,18 @@ describe("requests", () => {
     expect(store.listEntries().total).toBe(2);
     expect(statSync(`${file}-wal`).size).toBe(0);
     clock.mockRestore();
+  });
+
+  it("are all gone when the application quits while they are cleared", async () => {
+    const clock = endTurnsAfterEachRow();
+    for (const day of [1, 2, 3]) store.insertEntry({ startedAt: startedAt(day) });
+    const clearing = store.clearAllEntries();
+    const kept = store.insertEntry({ startedAt: startedAt(4) });
+    store.close();
+    await clearing;
+    clock.mockRestore();
+    store.init();
+    expect(store.listEntries().items.map(({ id }) => id)).toEqual([kept]);
   });
 
   it("leave no trace on the disk once they are deleted", async () => {

@@ -112,6 +112,8 @@ const ACTIVITY_PAGE_SIZE = 200;
 export class HistoryStore {
   readonly #path: string;
   readonly #statements = new Map<string, StatementSync>();
+  /** Finish what the user has cleared, as long as that takes turns. */
+  readonly #unfinishedClears = new Set<() => void>();
   #database: DatabaseSync | null = null;
 
   constructor(path: string) {
@@ -132,9 +134,13 @@ export class HistoryStore {
   }
 
   close(): void {
-    this.#statements.clear();
-    this.#database?.close();
-    this.#database = null;
+    try {
+      for (const finish of this.#unfinishedClears) finish();
+    } finally {
+      this.#statements.clear();
+      this.#database?.close();
+      this.#database = null;
+    }
   }
 
   insertEntry(payload: HistoryEntryInput): number {
@@ -338,13 +344,22 @@ export class HistoryStore {
   /** What is saved meanwhile stays. */
   async #clear(table: string): Promise<number> {
     const newest = this.#get<{ id: number | null }>(`SELECT max(id) AS id FROM ${table}`);
-    return this.#eraseInTurns(table, "id <= ?", newest?.id ?? 0);
+    const range = [table, "id <= ?", newest?.id ?? 0] as const;
+    const finish = () => {
+      while (this.#eraseSome(...range) > 0);
+    };
+    this.#unfinishedClears.add(finish);
+    try {
+      return await this.#eraseInTurns(...range);
+    } finally {
+      this.#unfinishedClears.delete(finish);
+    }
   }
 
   /** Lets others work in between: there may be gigabytes of audio. */
   async #eraseInTurns(table: string, condition: string, value: string | number): Promise<number> {
     let total = 0;
-    for (let deleted = -1; deleted !== 0; total += deleted) {
+    for (let deleted = -1; deleted !== 0 && this.#database; total += deleted) {
       deleted = this.#eraseSome(table, condition, value);
       await new Promise((resolve) => setImmediate(resolve));
     }
