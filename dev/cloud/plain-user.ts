@@ -3,7 +3,7 @@ import type { RuntimePolicy } from "../../src/shared/settings/runtime-policy.ts"
 import { type DevCloud, SIGN_IN_PATH } from "./server.ts";
 
 /** A policy under which the controller talks to this service alone. */
-export function runtimePolicyFor(cloud: DevCloud): RuntimePolicy {
+export function runtimePolicyFor(cloud: Pick<DevCloud, "baseUrl" | "authBaseUrl">): RuntimePolicy {
   return {
     appVersion: "1.2.3",
     cloud: {

@@ -50,7 +50,7 @@ export function createScript() {
     pieceDelayMs: 0,
     /** Sign every socket in, and break it at the first sound. */
     breaksAtSound: false,
-    clientPolicy: null as { protocolVersion: number; minimumVersion: string } | null,
+    clientPolicy: null as object | null,
 
     answerNext: (answer: ScriptedAnswer) => void answers.push(answer),
     refuseNext: (refusal: ScriptedRefusal) =>

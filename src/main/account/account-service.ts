@@ -15,6 +15,8 @@ import { electronNetFetch } from "../cloud/cloud-fetch.ts";
 const REQUEST_TIMEOUT_MS = 10_000;
 /** Whatever the service says, it is not asked for tokens in a tight loop. */
 const MIN_TOKEN_LIFETIME_MS = 2_000;
+const MAX_TOKEN_LIFETIME_MS = 24 * 60 * 60_000;
+const INCOMPLETE_ANSWER = "The account service sent an incomplete answer.";
 
 export class AccountServiceError extends Error {
   override readonly name = "AccountServiceError";
@@ -50,21 +52,24 @@ export function createAccountService(policy: RuntimePolicy) {
     async redeemCode(exchange: SignInCodeExchange): Promise<string> {
       const address = combineUrl(authBase, ACCOUNT_SERVICE_PATHS.verifyCode);
       const grant = (await call(address, "POST", "", exchange)) as SignInGrant | null;
-      return requireText(grant?.sessionToken);
+      return requireToken(grant?.sessionToken);
     },
     async issueApiToken(sessionToken: string): Promise<ApiTokenGrant> {
       const address = combineUrl(authBase, ACCOUNT_SERVICE_PATHS.apiToken);
       const grant = (await call(address, "POST", sessionToken)) as ApiTokenGrant | null;
       const lifetimeMs = Math.max(Number(grant?.lifetimeMs) || 0, MIN_TOKEN_LIFETIME_MS);
-      return { token: requireText(grant?.token), lifetimeMs };
+      return {
+        token: requireToken(grant?.token),
+        lifetimeMs: Math.min(lifetimeMs, MAX_TOKEN_LIFETIME_MS),
+      };
     },
     async readProfile(sessionToken: string): Promise<SessionProfile> {
       const address = combineUrl(authBase, ACCOUNT_SERVICE_PATHS.sessionProfile);
       const profile = (await call(address, "GET", sessionToken)) as SessionProfile | null;
       return {
         userId: requireText(profile?.userId),
-        displayName: profile?.displayName ?? "",
-        tier: profile?.tier ?? "",
+        displayName: textOrEmpty(profile?.displayName),
+        tier: textOrEmpty(profile?.tier),
       };
     },
     async signOut(sessionToken: string): Promise<void> {
@@ -76,14 +81,37 @@ export function createAccountService(policy: RuntimePolicy) {
         throw new Error("Cloud account endpoint is not configured.");
       }
       const address = combineUrl(baseUrl, endpoints.account);
-      return (await call(address, "GET", apiToken)) as AccountProfile;
+      const profile = await call(address, "GET", apiToken);
+      if (isAccountProfile(profile)) return profile;
+      throw new Error(INCOMPLETE_ANSWER);
     },
   };
 }
 
 function requireText(value: unknown): string {
   if (typeof value === "string" && value) return value;
-  throw new Error("The account service sent an incomplete answer.");
+  throw new Error(INCOMPLETE_ANSWER);
+}
+
+/** What no header can carry would be refused with an error that quotes it. */
+function requireToken(value: unknown): string {
+  const token = requireText(value);
+  if (/^[\x21-\x7e]+$/.test(token)) return token;
+  throw new Error("The account service sent an unusable token.");
+}
+
+const textOrEmpty = (value: unknown): string => (typeof value === "string" ? value : "");
+
+/** Pages read all of this without asking whether it is there. */
+function isAccountProfile(answer: unknown): answer is AccountProfile {
+  const { tier, usage, resetAt, referral } = (answer ?? {}) as Partial<AccountProfile>;
+  const texts = [tier, resetAt, referral?.shareUrl];
+  const figures = [
+    usage?.cloudDictation?.usedWords,
+    usage?.copilot?.usedUses,
+    usage?.cloudMeetings?.usedSeconds,
+  ];
+  return texts.every((text) => typeof text === "string") && figures.every(Number.isFinite);
 }
 
 function errorText(response: Response, answer: unknown): string {

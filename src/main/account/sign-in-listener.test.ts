@@ -10,9 +10,9 @@ beforeEach(async () => {
 afterEach(() => listener.stop());
 
 function call(query: string, { path = "/auth/callback", method = "GET", host = "" } = {}) {
-  const address = new URL(`${path}?${query}`, listener.callbackUrl);
+  const options = { method, path: `${path}?${query}`, headers: host ? { host } : {} };
   return new Promise<number>((resolve, reject) => {
-    const sent = request(address, { method, headers: host ? { host } : {} }, (response) => {
+    const sent = request(listener.callbackUrl, options, (response) => {
       response.resume().on("end", () => resolve(response.statusCode ?? 0));
     });
     sent.on("error", reject).end();
@@ -28,8 +28,10 @@ test("only the browser that brings this attempt's state can end the wait, and on
     call(`code=stolen&${right}`, { method: "POST" }),
     call(`code=stolen&${right}`, { host: "rebound.example" }),
     call("error=access_denied&state=guess"),
+    call(right, { path: "//" }),
+    call(right, { path: "http://[" }),
   ];
-  expect(await Promise.all(foreignCalls)).toEqual([400, 400, 404, 404, 404, 400]);
+  expect(await Promise.all(foreignCalls)).toEqual([400, 400, 404, 404, 404, 400, 404, 404]);
 
   expect(await call(`code=mine&${right}`)).toBe(200);
   expect(await listener.code).toBe("mine");

@@ -28,13 +28,14 @@ export async function startSignInListener(timeoutMs = SIGN_IN_TIMEOUT_MS): Promi
   let host = "";
 
   const server = createServer((request, response) => {
-    const address = new URL(request.url ?? "/", `http://${host}`);
-    const query = address.searchParams;
+    // Whoever finds the port may ask for anything, "//" for example, which is no address.
+    const address = URL.parse(request.url ?? "/", `http://${host}`);
     const isCallback =
       request.method === "GET" &&
       request.headers.host === host &&
-      address.pathname === SIGN_IN_CALLBACK.path;
+      address?.pathname === SIGN_IN_CALLBACK.path;
     if (!isCallback) return answer(response, 404, "There is nothing here.");
+    const query = address.searchParams;
     if (query.get(SIGN_IN_CALLBACK.state) !== state) {
       const text = "This sign-in is no longer valid. Start it again in Tovrin.";
       return answer(response, 400, text);

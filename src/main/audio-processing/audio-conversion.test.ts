@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { readdirSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { expect, test, vi } from "vitest";
@@ -75,12 +76,12 @@ test("two recordings are mixed to the length of the longer one", async () => {
   ]);
 });
 
-test("FFmpeg is found by setting or search; without either the message says what to do", () => {
+test("an FFmpeg that can write Opus is there, also on a machine that has none", () => {
   vi.stubEnv("FFMPEG_PATH", ` ${process.execPath} `);
   expect(resolveFfmpegBinary()).toBe(process.execPath);
   vi.stubEnv("FFMPEG_PATH", "/nowhere/ffmpeg");
-  expect(resolveFfmpegBinary()).toMatch(/ffmpeg$/);
   vi.stubEnv("PATH", "/nowhere");
-  expect(resolveFfmpegBinary).toThrow(/could not be resolved.*set FFMPEG_PATH/);
+  const encoders = execFileSync(resolveFfmpegBinary(), ["-hide_banner", "-encoders"]);
+  expect(encoders.toString()).toContain("libopus");
   vi.unstubAllEnvs();
 });

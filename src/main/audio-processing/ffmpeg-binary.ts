@@ -2,13 +2,12 @@ import { execFileSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import { createRequire } from "node:module";
 
-/** An installation may ship FFmpeg through this package; it exports the executable's path. */
-const FFMPEG_PACKAGE = "ffmpeg-static";
+/** Comes with the application, with an executable for each platform, and tells where it lies. */
+const FFMPEG_PACKAGE = "@ffmpeg-installer/ffmpeg";
 
 function pathFromPackage(): string {
   try {
-    const path: unknown = createRequire(import.meta.url)(FFMPEG_PACKAGE);
-    return typeof path === "string" ? path : "";
+    return createRequire(import.meta.url)(FFMPEG_PACKAGE).path;
   } catch {
     return "";
   }

@@ -76,6 +76,8 @@ test.each([
   ["our own", { protocolVersion: 2, minimumVersion: "1.2.3" }, false],
   ["a newer minimum", { protocolVersion: 2, minimumVersion: "1.2.10" }, true],
   ["another protocol", { protocolVersion: 3, minimumVersion: "1.0.0" }, true],
+  ["no", {}, false],
+  ["an odd", { protocolVersion: "3", minimumVersion: "soon" }, false],
 ])("the client policy names %s version", async (_name, policy, isRequired) => {
   cloud.script.clientPolicy = policy;
   const updater = createUpdater();
