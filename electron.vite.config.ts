@@ -37,7 +37,8 @@ const COMMON_POLICY: Readonly<Record<string, string>> = {
   "font-src": "'self' data:",
   "img-src": "'self' data: blob:",
   "media-src": "'self' data: blob:",
-  "connect-src": "'self'",
+  // Pages ask the controller for everything. Under file: addresses "'self'" is every file there is.
+  "connect-src": "'none'",
   "base-uri": "'none'",
   "form-action": "'none'",
 };
@@ -47,7 +48,6 @@ const PAGE_POLICY: Readonly<Record<string, Readonly<Record<string, string>>>> = 
   engine: {
     "script-src": "'self' blob:",
     "worker-src": "'self' blob:",
-    "connect-src": "'self' blob:",
   },
 };
 
@@ -57,8 +57,10 @@ function contentPolicy(): Plugin {
     name: "tovrin:content-policy",
     transformIndexHtml: {
       order: "post",
-      handler(html, { path }) {
+      handler(html, { path, server }) {
         const policy = { ...COMMON_POLICY, ...PAGE_POLICY[basename(path, ".html")] };
+        // The development server tells its pages of changes.
+        if (server) policy["connect-src"] = "'self'";
         const hashes = [...html.matchAll(/<script(?![^>]*\ssrc=)[^>]*>([\s\S]*?)<\/script>/g)].map(
           ([, source = ""]) => `'sha256-${createHash("sha256").update(source).digest("base64")}'`,
         );

@@ -41,7 +41,7 @@ test("a dictation is pasted, and the window in front is known", async () => {
     bounds: { x: 100, y: 50, width: 1000, height: 600 },
   });
   await run.hold(3500);
-  expect((await run.waitForText()).text).toContain("meeting starts");
+  expect((await run.waitForText()).text).toContain("starts at ten");
 });
 
 test("selected words are read, copied and kept when text is put behind them", async () => {
@@ -81,7 +81,7 @@ test("a hands-free dictation ends when the screen is locked", async () => {
   await delay(3500);
   expect((await run.desktop.readText()).text).toBe("");
   await run.tovrin.shell.power("lock-screen");
-  expect((await run.waitForText()).text).toContain("meeting starts");
+  expect((await run.waitForText()).text).toContain("starts at ten");
 });
 
 test("the volume is read and set", async () => {

@@ -37,6 +37,12 @@ it("opens all five pages, and finds each of them healthy", async () => {
   );
 });
 
+it("lets no page read the user's files", async () => {
+  const read = `fetch("file:///etc/hostname").then((answer) => answer.text(), () => "refused")`;
+  for (const surface of RENDERER_SURFACES)
+    expect(await tovrin.inPage(surface, read)).toBe("refused");
+});
+
 it("carries commands to the engine and its state back", async () => {
   expect(await ask("main", 'api.invokeEngine("setDictationStatus", ["Hello", "idle"])')).toBe(
     '{"ok":true,"value":null}',

@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
@@ -129,6 +137,23 @@ it("lets a page with unsaved changes go when it hangs, and when the application 
   await run.stop();
 });
 
+it("quits also when a window is asked for at the last moment", async () => {
+  const run = start();
+  await run.waitForLine("main-ui-interactive");
+  await signIn(run);
+  await run.shell.closeWindow((await run.window("copilot-panel")).id);
+  await waitFor("the panel to close", async () =>
+    (await run.shell.windows()).every(({ url }) => !url.includes("copilot-panel")),
+  );
+  await run.inPage(
+    "main",
+    `addEventListener("pagehide", () => void api.copilotChatOpenPanel({ initialTab: "chat" }))`,
+  );
+  await run.shell.quit();
+  expect(await run.exited).toBe(0);
+  await run.stop();
+});
+
 const CONFIG = "config.json";
 const HISTORY = "history-v7.sqlite";
 
@@ -160,6 +185,7 @@ it("runs on without its history, and quits while the service keeps it waiting", 
   const run = start({ home });
   const reason = "file is not a database";
   await run.waitForLine(`History store initialization failed: ${reason}`);
+  expect(statSync(join(home, USER_DATA)).mode & 0o777).toBe(0o700);
   await run.waitForLine("main-ui-interactive");
   await signIn(run);
   const answers = await run.inPage(

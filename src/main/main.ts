@@ -2,6 +2,7 @@ import "./startup/guarded-output.ts";
 import { app, Menu } from "electron";
 import { restoreSystemAudioBeforeQuit } from "./native/system-audio-ducking.ts";
 import { moveDevelopmentFolders } from "./startup/development-folders.ts";
+import { closeDataFolderToOthers } from "./startup/private-data-folder.ts";
 import { shutDownController } from "./startup/quit-sequence.ts";
 import { runReadySequence } from "./startup/ready-sequence.ts";
 import { logStartup } from "./startup/startup-log.ts";
@@ -13,6 +14,7 @@ let isVolumeRestored = false;
 
 logStartup("main-module-loaded");
 moveDevelopmentFolders();
+closeDataFolderToOthers();
 initMainSentry();
 // The shell's own menu would show a bar on Linux, and its Ctrl+W would destroy the conversation in
 // the copilot panel. macOS copies and pastes by it.

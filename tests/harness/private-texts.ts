@@ -6,7 +6,8 @@ const TELLING_WORDS = 3;
 
 const phrases = new Set<string>();
 
-const wordsOf = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}']+/gu) ?? [];
+/** Apostrophes part words here: a printed record has them around its texts. */
+const wordsOf = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
 
 /** Names, spoken sentences, window titles: no run of the application may print them from now on. */
 export function keepOutOfLogs(text: string): void {

@@ -1,4 +1,4 @@
-import { BrowserWindow, type BrowserWindowConstructorOptions, nativeTheme } from "electron";
+import { app, BrowserWindow, type BrowserWindowConstructorOptions, nativeTheme } from "electron";
 import { createNotice } from "../../shared/notice.ts";
 import type { OverlayAction } from "../../shared/overlay/overlay-action.ts";
 import type { AppConfig, SettingsSectionId } from "../../shared/settings/app-config.ts";
@@ -37,8 +37,12 @@ export const mainWindowShownOrHidden = createNotice("Main window shown or hidden
 const reportShownOrHidden = () => mainWindowShownOrHidden.emit();
 
 export function markAppQuitting(): void {
+  if (windowState.appQuitting) return;
   windowState.appQuitting = true;
   closePolicy.markAppQuitting();
+  // The shell closes those that are open now. One that opens later, such as the copilot panel's
+  // shortly after a start, would be left over and keep the application from ending.
+  app.on("browser-window-created", (_event, window) => setImmediate(() => window.destroy()));
 }
 
 function getTitleBarOverlay() {
