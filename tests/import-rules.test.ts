@@ -16,6 +16,8 @@ const REFUSED = [
   ["src/main/app/shell.ts", "../../../dev/shell/app.ts", "never loads page or development code"],
   ["src/preload/bridge.ts", "node:fs", "Work belongs in src/main"],
 ] as const;
+/** Each imports the other. */
+const CIRCLE = ["src/main/app/hen.ts", "src/main/app/egg.ts"] as const;
 const ALLOWED = [
   ["renderer/main/allowed-state.tsx", "../../src/shared/engine/engine-state.ts"],
   ["renderer/engine/controls/allowed.ts", "../session/session-store.ts"],
@@ -28,7 +30,12 @@ let refusals: { file: string; advice: string }[];
 
 beforeAll(() => {
   cpSync("biome.json", join(folder, "biome.json"));
-  for (const [file, imported] of [...REFUSED, ...ALLOWED]) {
+  const [hen, egg] = CIRCLE;
+  const circle = [
+    [hen, "./egg.ts"],
+    [egg, "./hen.ts"],
+  ];
+  for (const [file = "", imported] of [...REFUSED, ...ALLOWED, ...circle]) {
     mkdirSync(join(folder, dirname(file)), { recursive: true });
     const text = `import * as imported from "${imported}";\n\nexport const used = imported;\n`;
     writeFileSync(join(folder, file), text);
@@ -50,6 +57,11 @@ afterAll(() => rmSync(folder, { recursive: true }));
 
 it.each(REFUSED)("%s may not import %s, and is told where the code belongs", (file, _, advice) => {
   expect(refusals).toContainEqual({ file, advice: expect.stringContaining(advice) });
+});
+
+it("refuses files that import themselves in a circle", () => {
+  const files = refusals.filter(({ advice }) => advice.includes("cycle")).map(({ file }) => file);
+  expect(files.toSorted()).toEqual(CIRCLE.toSorted());
 });
 
 it("lets each side import what it may", () => {
