@@ -61,7 +61,7 @@ function describeRefusal(answer: CloudAnswer, status: number, raw: string): Erro
 }
 
 function readModel(model: V2Result["model"]): string {
-  return typeof model === "object" ? trimmed(model.llm) : "";
+  return isRecord(model) ? trimmed(model.llm) : "";
 }
 
 /** Uploads one finished recording for what the service makes of it. */

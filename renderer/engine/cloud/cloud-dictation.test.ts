@@ -56,6 +56,11 @@ describe("cloud dictation", () => {
     },
   );
 
+  it.each([null, "", 7])("needs no model to have answered (%j)", async (model) => {
+    answerWith(200, { transcript: null, output: { content: "Hello." }, fallback: null, model });
+    expect((await processWithDictationLlm(request)).llmOutput).toBe("Hello.");
+  });
+
   it.each([
     {
       status: 429,

@@ -72,7 +72,9 @@ export function finalizeFailedCapture(recording: VoiceRecording, failure: Captur
   releaseQuickRecordingMicrophoneInternal({ force: true });
   recordingLifecycle.release();
   setError(message);
-  showRuntimeFailureToast(message, {
+  // In its own words: the table of failures takes a pulled plug for a missing permission.
+  showRuntimeToast({
+    message,
     title: failure.title?.trim() || "Recording interrupted",
     dedupeKey: failure.dedupeKey?.trim() || "recording:capture_interrupted",
   });

@@ -50,6 +50,8 @@ import {
 } from "./stopped-recording.ts";
 
 export const DICTATION_WINDOW_INFO_WAIT_MS = 750;
+const LOCAL_TIMEOUT = "Transcription timed out. Please try again.";
+const CLOUD_TIMEOUT = "Transcription took too long and was canceled. Please try again.";
 
 /** What was recognised while the user spoke. */
 interface LiveSpeech {
@@ -277,7 +279,7 @@ function endCanceledProcessing(stopped: StoppedRecording): void {
     finalText: "",
   });
   if (stopped.hasTimedOut) {
-    finishCanceledRecording(stopped, "Transcription timed out. Please try again.", {
+    finishCanceledRecording(stopped, stopped.recording.cloud ? CLOUD_TIMEOUT : LOCAL_TIMEOUT, {
       title: "Transcription timed out",
       dedupeKey: "recording:processing_timeout",
     });

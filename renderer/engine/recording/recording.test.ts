@@ -126,6 +126,7 @@ function createApi() {
     cancelLocalRealtimeAsr: vi.fn(async (_: unknown): Promise<object> => ({ success: true })),
     createExecutionSession: vi.fn(async (): Promise<object> => CLOUD_SESSION),
     authRefreshPreflight: async () => ({ success: false }),
+    voiceLatencyReport: async () => ({ success: true }),
     cancelCloudAudio: vi.fn(async () => ({ success: true })),
     aiAudioRun: vi.fn(async (_: unknown): Promise<object> => cloudAnswer("from afar")),
   };
@@ -412,7 +413,13 @@ test("an unplugged microphone ends the recording", async () => {
   state.mediaStream?.getAudioTracks()[0]?.dispatchEvent(new Event("ended"));
   await settle();
   expect(state.dictationErrorMessage).toBe("Microphone capture stopped unexpectedly.");
-  expect([toasts().length, saved.length]).toEqual([1, 0]);
+  expect(api.showDesktopNotification).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({
+      title: "Microphone disconnected",
+      message: "Microphone capture stopped unexpectedly.",
+    }),
+  );
+  expect(saved).toEqual([]);
 });
 
 function sendToCloud(): void {
@@ -467,6 +474,23 @@ test.each([
     expect(getLastVoiceSessionTerminalResult()).toMatchObject({ status: "cancelled" });
   },
 );
+
+test("a time-out of the service says so", async () => {
+  sendToCloud();
+  api.createExecutionSession.mockResolvedValue({
+    ...CLOUD_SESSION,
+    batchUploadEncoding: "pcm_wav",
+  });
+  api.aiAudioRun.mockReturnValue(new Promise(() => {}));
+  await toggleRecording("transcription");
+  sendChunk(new Uint8Array(4));
+  await hold(2000);
+  await toggleRecording();
+  await upload();
+  await hold(45_000);
+  await vi.waitUntil(() => saved.length > 0);
+  expect(toasts()).toEqual(["Transcription took too long and was canceled. Please try again."]);
+});
 
 test.each([
   ["session", () => api.createExecutionSession.mockRejectedValue(new Error("offline"))],
