@@ -21,18 +21,20 @@ beforeAll(() => {
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
-async function dictateFrom(
-  microphone: string,
-  durationMs: number,
-): Promise<Awaited<ReturnType<typeof dictate>>> {
+async function runInPage<Result>(microphone: string, script: string): Promise<Result> {
   const { page, close } = await openMicrophonePage(microphone);
   try {
-    const script = `import("/tests/scripted-dictation.ts").then((m) => m.dictate(${durationMs}))`;
     return await page.evaluate(script);
   } finally {
     await close();
   }
 }
+
+const dictateFrom = (microphone: string, durationMs: number) =>
+  runInPage<Awaited<ReturnType<typeof dictate>>>(
+    microphone,
+    `import("/tests/scripted-dictation.ts").then((m) => m.dictate(${durationMs}))`,
+  );
 
 test("speech is heard from the first moment, streamed whole, and kept as sound", async () => {
   const result = await dictateFrom(spoken, 2000);
@@ -52,4 +54,22 @@ test("a recording in which nobody spoke is called off, and its sound kept", asyn
     errorMessage: "No voice detected.",
   });
   expect(result.savedMs).toBeGreaterThan(1400);
+});
+
+test("a rule of the user's own that would run for hours is left out, and the others hold", async () => {
+  const rule = { replace: "-", flags: "g" };
+  const rules = {
+    replace: [
+      { ...rule, pattern: "x" },
+      { ...rule, pattern: "^(\\w+\\s?)+$" },
+      { ...rule, pattern: "y" },
+    ],
+  };
+  const text = JSON.stringify(`xy ${"a".repeat(60)}!`);
+  const cleaned = await runInPage(
+    silent,
+    `import("/renderer/engine/recording/timed-cleanup.ts")
+      .then((m) => m.applyCleanupRulesInTime(${text}, ${JSON.stringify(rules)}))`,
+  );
+  expect(cleaned).toBe(`-- ${"a".repeat(60)}!`);
 });

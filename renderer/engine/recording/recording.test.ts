@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Pcm16Chunk } from "../../../src/shared/audio/pcm-wav.ts";
 import { signedOutAuthState } from "../../../src/shared/cloud/account.ts";
+import type { RealtimeClientFrame } from "../../../src/shared/cloud/protocol.ts";
 import type { HistoryEntryPayload } from "../../../src/shared/history/history-entry-payload.ts";
+import type { RealtimeSocketEvent } from "../../../src/shared/ipc/contract.ts";
 import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { IndicatorOverlayDetails } from "../../../src/shared/overlay/overlay-session.ts";
 import { DEFAULT_CONFIG } from "../../../src/shared/settings/config-defaults.ts";
@@ -113,7 +115,7 @@ function createApi() {
     }),
     pasteText: vi.fn(async (text: string) => ({ success: true, insertedText: text })),
     writeClipboard: vi.fn(async () => ({ success: true })),
-    getActiveWindowInfo: async () => null,
+    getActiveWindowInfo: vi.fn(async (): Promise<object | null> => null),
     onLocalRealtimeAsrEvent: (listener: typeof emitSpeechEvent) => {
       emitSpeechEvent = listener;
       return () => {
@@ -474,6 +476,52 @@ test.each([
     expect(getLastVoiceSessionTerminalResult()).toMatchObject({ status: "cancelled" });
   },
 );
+
+/** The service listens live, and answers each stop. */
+function answerLive(text: string) {
+  const frames: RealtimeClientFrame[] = [];
+  let tell: (event: RealtimeSocketEvent) => void = () => {};
+  const answer = (socketId: string, frame: object) =>
+    tell({ socketId, type: "message", data: JSON.stringify(frame) });
+  api.createExecutionSession.mockResolvedValue({ ...CLOUD_SESSION, transport: "realtime" });
+  Object.assign(api, {
+    onRealtimeSocketEvent: (listener: typeof tell) => {
+      tell = listener;
+      return () => {};
+    },
+    realtimeSocketOpen: ({ socketId }: { socketId: string }) =>
+      queueMicrotask(() => tell({ socketId, type: "open" })),
+    realtimeSocketClose: () => {},
+    realtimeSocketSend: ({ socketId, data }: { socketId: string; data: unknown }) => {
+      if (typeof data !== "string") return;
+      const frame: RealtimeClientFrame = JSON.parse(data);
+      frames.push(frame);
+      if (frame.type !== "session.stop") return;
+      const head = { schemaVersion: 2, requestId: "request" };
+      const output = { kind: "text", delivery: "insert", content: text };
+      answer(socketId, { type: "delivery.selected", ...head, delivery: "insert" });
+      answer(socketId, { type: "result", ...head, workflow: "dictation", output });
+    },
+  });
+  return frames;
+}
+
+test("a live rewrite knows which application it writes for, and so does the history", async () => {
+  sendToCloud();
+  const frames = answerLive("Dear Ann");
+  const window = { title: "Letter to Ann", processName: "writer" };
+  api.getActiveWindowInfo.mockResolvedValueOnce(window);
+  await toggleRecording("dictation");
+  sendChunk(new Uint8Array(4));
+  await hold(2000);
+  await toggleRecording();
+  await vi.waitUntil(() => saved.length > 0);
+  const app = { processName: "writer", windowTitle: "Letter to Ann" };
+  expect(frames.at(-1)).toMatchObject({ type: "session.stop", context: { app } });
+  expect(saved).toMatchObject([{ finalText: "Dear Ann", windowInfo: window }]);
+  // Never after the release: by then another window may be in front.
+  expect(api.getActiveWindowInfo).toHaveBeenCalledTimes(1);
+});
 
 test("a time-out of the service says so", async () => {
   sendToCloud();

@@ -105,6 +105,8 @@ export type CleanupOptions = {
   applyReplace?: boolean;
   applyFillerWords?: boolean;
   applyFillerSounds?: boolean;
+  /** Called with the position, counted from 1, of each rule before it runs. */
+  onRule?: (position: number) => void;
   /** Called with the position, counted from 1, of each rule that does not compile. */
   onRuleSkipped?: (position: number) => void;
 };
@@ -116,6 +118,7 @@ export function applyCleanupRules(
     applyReplace = true,
     applyFillerWords = true,
     applyFillerSounds = true,
+    onRule,
     onRuleSkipped,
   }: CleanupOptions = {},
 ): string {
@@ -124,6 +127,7 @@ export function applyCleanupRules(
   const replaceRules = applyReplace && isRecord(rules) ? rules.replace : undefined;
   for (const [index, rule] of Array.isArray(replaceRules) ? replaceRules.entries() : []) {
     if (!isRecord(rule) || typeof rule.pattern !== "string") continue;
+    onRule?.(index + 1);
     try {
       cleaned = applyReplaceRule(cleaned, rule);
     } catch {
