@@ -126,6 +126,8 @@ async function giveGraphBack(context: AudioContext): Promise<void> {
   await context.suspend().catch(() => {});
 }
 
+const ignore = () => {};
+
 /** Given a microphone that is still being opened, builds its graph meanwhile: the first syllable counts. */
 export async function createRealtimePcmRecorder(
   streams: Microphones | Promise<MediaStream>,
@@ -173,8 +175,10 @@ export async function createRealtimePcmRecorder(
     flushed.resolve();
     // Until it is told to stop, it goes on running in a graph that is kept.
     processor.port.postMessage({ type: "stop" });
-    // An open port would keep all of this recording in memory.
+    // An open port would keep all of this recording in memory; and so would its listener, since a
+    // processor stays in a graph at rest until that runs again.
     processor.port.close();
+    processor.port.onmessage = ignore;
     for (const node of [...sources, processor, sink]) node.disconnect();
     await giveGraphBack(context);
   }

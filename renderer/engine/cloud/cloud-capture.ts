@@ -1,7 +1,10 @@
 import {
-  encodePcmChunksToWavBytes,
   type Pcm16Chunk,
+  REALTIME_PCM_BITS_PER_SAMPLE,
+  REALTIME_PCM_CHANNEL_COUNT,
   REALTIME_PCM_SAMPLE_RATE,
+  WAV_HEADER_BYTES,
+  writeWavHeader,
 } from "../../../src/shared/audio/pcm-wav.ts";
 import {
   createRealtimePcmRecorder,
@@ -10,6 +13,10 @@ import {
 } from "../audio/pcm-recorder.ts";
 import { Pcm16StreamingResampler } from "../audio/pcm16-resampler.ts";
 
+const WAV_FORMAT = {
+  channelCount: REALTIME_PCM_CHANNEL_COUNT,
+  bitsPerSample: REALTIME_PCM_BITS_PER_SAMPLE,
+};
 const REMEMBERED_RATE_KEY = "tovrin.cloud.captureSampleRate";
 
 /** Capture begins before the service has named its rate; what it named last time is the best guess. */
@@ -104,8 +111,12 @@ export function createCloudCapture({
     },
     dispose,
     toWav() {
-      const wav = encodePcmChunksToWavBytes(chunks, { sampleRate });
-      return new Blob(wav ? [wav] : [], { type: "audio/wav" });
+      const dataBytes = chunks.reduce((total, chunk) => total + chunk.length, 0);
+      if (dataBytes === 0) return new Blob([], { type: "audio/wav" });
+      const header = new Uint8Array(WAV_HEADER_BYTES);
+      writeWavHeader(new DataView(header.buffer), { ...WAV_FORMAT, sampleRate, dataBytes });
+      // Put together by the browser: an hour of sound would have to be copied here first.
+      return new Blob([header, ...chunks], { type: "audio/wav" });
     },
   };
 }

@@ -29,8 +29,8 @@ import {
   resolveCopilotOutputDeliveryPlan,
 } from "./output-delivery.ts";
 import {
+  followLiveTrace,
   notifyPanelOfResult,
-  pushLiveTraceStage,
   type StoppedRecording,
 } from "./stopped-recording.ts";
 
@@ -58,10 +58,11 @@ function playStopCueIfEnabled(stopped: StoppedRecording): void {
   if (stopped.stopCuePlayed || state.config?.app.audioCues.stop === false) return;
   stopped.stopCuePlayed = true;
   const requestedAtMs = Date.now();
-  pushLiveTraceStage(stopped, "output_stop_cue_requested", requestedAtMs, requestedAtMs);
+  const pushLiveTraceStage = followLiveTrace(stopped);
+  pushLiveTraceStage("output_stop_cue_requested", requestedAtMs, requestedAtMs);
   playSound(END_SOUND_SRC, {
-    onPlaying: () => pushLiveTraceStage(stopped, "output_stop_cue_playing", requestedAtMs),
-    onError: () => pushLiveTraceStage(stopped, "output_stop_cue_error", requestedAtMs),
+    onPlaying: () => pushLiveTraceStage("output_stop_cue_playing", requestedAtMs),
+    onError: () => pushLiveTraceStage("output_stop_cue_error", requestedAtMs),
   });
 }
 

@@ -1,3 +1,5 @@
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Pcm16Chunk } from "../../../src/shared/audio/pcm-wav.ts";
 import { signedOutAuthState } from "../../../src/shared/cloud/account.ts";
@@ -137,7 +139,9 @@ let api = createApi();
 let clock = Date.now();
 
 beforeEach(() => {
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "Date"] });
+  vi.useFakeTimers({
+    toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval", "Date"],
+  });
   // Past the cool-down of the toasts that the last test showed.
   clock += 60_000;
   vi.setSystemTime(clock);
@@ -487,7 +491,9 @@ function answerLive(text: string) {
   Object.assign(api, {
     onRealtimeSocketEvent: (listener: typeof tell) => {
       tell = listener;
-      return () => {};
+      return () => {
+        tell = () => {};
+      };
     },
     realtimeSocketOpen: ({ socketId }: { socketId: string }) =>
       queueMicrotask(() => tell({ socketId, type: "open" })),
@@ -521,6 +527,28 @@ test("a live rewrite knows which application it writes for, and so does the hist
   expect(saved).toMatchObject([{ finalText: "Dear Ann", windowInfo: window }]);
   // Never after the release: by then another window may be in front.
   expect(api.getActiveWindowInfo).toHaveBeenCalledTimes(1);
+});
+
+test("the sound of a recording leaves the memory with it", async () => {
+  setFlagsFromString("--expose-gc");
+  const collectGarbage: () => void = runInNewContext("gc");
+  sendToCloud();
+  answerLive("Dear Ann");
+  await toggleRecording("dictation");
+  const chunk = new WeakRef(new Uint8Array(4));
+  sendChunk(chunk.deref() as Pcm16Chunk);
+  await hold(2000);
+  await toggleRecording();
+  await vi.waitUntil(() => saved.length > 0);
+  // What the test itself holds.
+  saved.length = 0;
+  microphones.length = 0;
+  sendChunk = () => {};
+  vi.clearAllMocks();
+  await vi.waitUntil(() => {
+    collectGarbage();
+    return chunk.deref() === undefined;
+  });
 });
 
 test("a time-out of the service says so", async () => {

@@ -162,17 +162,17 @@ export function wasCanceledWhileProcessing({ recording }: StoppedRecording): boo
   return recording.signal.aborted;
 }
 
-/** Also after the request is over: a cue may begin late and still belongs to its trace. */
-export function pushLiveTraceStage(
-  { recording, traceRun }: StoppedRecording,
-  name: string,
-  startedAtMs: number,
-  completedAtMs = Date.now(),
-): void {
-  appendTraceDetailTiming(recording.stageTimings, name, startedAtMs, completedAtMs);
-  if (!traceRun) return;
-  traceRun.completedAtMs = Math.max(traceRun.completedAtMs ?? 0, completedAtMs);
-  setLiveTrace(traceRun);
+/**
+ * Notes stages also after the request is over: a cue may begin late and still belongs to its trace.
+ * Only the trace is held on to. The whole sound of the recording would stay with the request.
+ */
+export function followLiveTrace({ recording: { stageTimings }, traceRun }: StoppedRecording) {
+  return (name: string, startedAtMs: number, completedAtMs = Date.now()): void => {
+    appendTraceDetailTiming(stageTimings, name, startedAtMs, completedAtMs);
+    if (!traceRun) return;
+    traceRun.completedAtMs = Math.max(traceRun.completedAtMs ?? 0, completedAtMs);
+    setLiveTrace(traceRun);
+  };
 }
 
 /** The panel waits for an answer to every recording that it stopped. */
