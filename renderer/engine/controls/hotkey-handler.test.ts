@@ -149,12 +149,34 @@ describe("engine hotkey handler", () => {
     }
   });
 
-  it("waits for the practice's plan, and starts nothing else meanwhile", async () => {
-    handler.setOnboardingPractice("dictation", null);
+  it.each([
+    { practised: "dictation", copilotStarts: 1 },
+    // A copilot shortcut arrives as a dictation press first.
+    { practised: "copilot", copilotStarts: 0 },
+  ] as const)(
+    "while the $practised practice is blocked, its keys start nothing",
+    async ({ practised, copilotStarts }) => {
+      handler.setOnboardingPractice(practised, null);
+      await send(holdDown);
+      expect(setIndicatorState).not.toHaveBeenCalled();
+      expect(toggleRecording).not.toHaveBeenCalled();
+      await send(latchCopilot, "toggle-copilot");
+      expect(toggleRecording).toHaveBeenCalledTimes(copilotStarts);
+    },
+  );
+
+  it("answers a practised question on the spot, though others open the chat", async () => {
+    setRuntimeField("config", { app: { copilot: { openChatByDefaultOnHotkey: true } } } as never);
+    handler.setOnboardingPractice("copilot", {
+      ready: true,
+      feature: "copilot",
+      intent: "ask",
+      presentation: "model-selected",
+      route: "cloud",
+      captureMode: "microphone",
+    });
     await send(holdDown);
-    expect(setIndicatorState).not.toHaveBeenCalled();
-    expect(toggleRecording).not.toHaveBeenCalled();
     await send(latchCopilot, "toggle-copilot");
-    expect(toggleRecording).toHaveBeenCalledOnce();
+    expect(toggleRecording).toHaveBeenLastCalledWith("copilot", expect.anything());
   });
 });

@@ -85,13 +85,18 @@ function logHotkeyLatchStage(stage: string, details: Record<string, unknown>): v
   );
 }
 
-function resolveCopilotHotkeyTask(): VoiceSessionTask {
+/** What is practised answers into the practice's field, never into the chat. */
+function resolveCopilotHotkeyTask(practice: OnboardingPractice): VoiceSessionTask {
+  if (practice.feature === "copilot") return "copilot";
   const copilot = getRuntimeField("config")?.app?.copilot;
   return copilot?.openChatByDefaultOnHotkey === true ? "copilotChat" : "copilot";
 }
 
-async function resolveHotkeyTargetTask(eventTask: HotkeyTask): Promise<VoiceSessionTask> {
-  if (eventTask === "copilot") return resolveCopilotHotkeyTask();
+async function resolveHotkeyTargetTask(
+  eventTask: HotkeyTask,
+  practice: OnboardingPractice,
+): Promise<VoiceSessionTask> {
+  if (eventTask === "copilot") return resolveCopilotHotkeyTask(practice);
   const isRewrite = await readControllerImproveWriting();
   setRuntimeField("overlayImproveWritingEnabled", isRewrite);
   return isRewrite ? "dictation" : "transcription";
@@ -117,8 +122,12 @@ async function stopLatchedRecording(
 }
 
 /** A press while something records ends it, unless it asks for another task. */
-async function stopOrSwitch(eventTask: HotkeyTask, trigger: EngineHotkeyTrigger): Promise<void> {
-  const target = await resolveHotkeyTargetTask(eventTask);
+async function stopOrSwitch(
+  eventTask: HotkeyTask,
+  trigger: EngineHotkeyTrigger,
+  practice: OnboardingPractice,
+): Promise<void> {
+  const target = await resolveHotkeyTargetTask(eventTask, practice);
   // A cancel may have ended the recording meanwhile, and toggling would then start a new one.
   if (!isRecording()) return;
   await toggleRecording(isSameRecordingTask(target, getCurrentTask()) ? null : target, trigger);
@@ -149,9 +158,7 @@ export function createEngineHotkeyHandler() {
     trigger: EngineHotkeyTrigger,
     practicePlan: VoiceStartPlan | null,
   ): Promise<void> {
-    const isCopilotPractice = eventTask === "copilot" && practicePlan !== null;
-    const task =
-      eventTask === "copilot" && !isCopilotPractice ? resolveCopilotHotkeyTask() : eventTask;
+    const task = eventTask === "copilot" ? resolveCopilotHotkeyTask(practice) : eventTask;
     const attempt: PendingStart = {
       eventName,
       controller: new AbortController(),
@@ -176,7 +183,7 @@ export function createEngineHotkeyHandler() {
     eventTask: HotkeyTask,
     trigger: EngineHotkeyTrigger,
   ): Promise<void> {
-    const requestedMode = await resolveHotkeyTargetTask(eventTask);
+    const requestedMode = await resolveHotkeyTargetTask(eventTask, practice);
     startedOnDown["toggle-transcription"] = false;
     startedOnDown["toggle-copilot"] = false;
     const isSame = isSameRecordingTask(requestedMode, getCurrentTask());
@@ -200,7 +207,9 @@ export function createEngineHotkeyHandler() {
   ): Promise<void> {
     const practisedTask = practice.feature === "dictation" ? "transcription" : practice.feature;
     const isPractised = practisedTask === eventTask;
-    if (isPractised && !practice.plan) return;
+    // A copilot shortcut begins with the dictation's keys: while the practice is blocked, these
+    // would record all the same.
+    if (!practice.plan && (isPractised || practice.feature === "copilot")) return;
     if (!isBusy()) {
       publishQuickStartingOverlayState(eventTask, { latched: isLatchTriggerContext(trigger) });
     }
@@ -256,7 +265,7 @@ export function createEngineHotkeyHandler() {
     const action = decide(eventName, eventTask, trigger);
     if (action === "start") await startFromPress(eventName, eventTask, trigger);
     else if (action === "cancel") cancelQuickRecording();
-    else if (action === "stop" && isDown) await stopOrSwitch(eventTask, trigger);
+    else if (action === "stop" && isDown) await stopOrSwitch(eventTask, trigger, practice);
     else if (action === "stop") await toggleRecording(null, trigger);
   }
 
