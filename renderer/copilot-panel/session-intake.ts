@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import type {
+  CopilotAnswer,
   PanelContextUpdate,
   PanelInitPayload,
 } from "../../src/shared/copilot/panel-messages.ts";
@@ -10,10 +11,12 @@ import {
 } from "../../src/shared/copilot/panel-vocabulary.ts";
 import { bridge } from "../../src/shared/ipc/page-bridge.ts";
 import { isFiniteNumber } from "../../src/shared/value-limits.ts";
+import { createQuestion } from "./context/context-summary.ts";
 import { applyPanelContextUpdate } from "./context/context-update.ts";
 import { normalizePanelScreenshots } from "./context/panel-screenshots.ts";
 import { refreshScreenshotSources } from "./context/screenshot-sources.ts";
 import { normalizePanelSelectedTextSeed } from "./context/selected-text-context.ts";
+import { EMPTY_HISTORY_SEED } from "./conversation/history-seed.ts";
 import { followSessionRecording } from "./conversation/panel-dictation.ts";
 import { focusQuestionInput } from "./conversation/question-inputs.ts";
 import { takeStoredChat } from "./conversation/stored-chat-session.ts";
@@ -25,48 +28,56 @@ import {
 } from "./tabs/copilot-panel-store.ts";
 import type { ConversationTurn, TabFields } from "./tabs/copilot-panel-tab.ts";
 
+/** People see what was heard of a spoken question, above its answer. */
+function startConversation(
+  words: string,
+  context: Parameters<typeof createQuestion>[1],
+  { outputType, content }: CopilotAnswer,
+): ConversationTurn[] {
+  const answer: ConversationTurn = {
+    role: "assistant",
+    outputType: normalizeCopilotOutputType(outputType),
+    content,
+    errorMessage: null,
+  };
+  return words.trim() ? [createQuestion(words.trim(), context), answer] : [answer];
+}
+
 /** What a session brings into its tab; whatever is missing gets its default. */
-export function readSessionPayload(payload: Partial<PanelInitPayload>): Partial<TabFields> {
+function readSessionPayload(payload: Partial<PanelInitPayload>): Partial<TabFields> {
   const { transcriptCleaned, initialAssistantTurn, audioDurationMs } = payload;
   const screenshots = normalizePanelScreenshots(payload.initialScreenshots);
   const selectedText = normalizePanelSelectedTextSeed(payload.selectedText);
   const transcriptRaw = payload.transcriptRaw ?? payload.transcript ?? "";
   // An empty cleaned transcript is one too: nothing was said that is worth asking.
   const transcriptInput = transcriptCleaned ?? payload.transcript ?? "";
-  const answers: ConversationTurn[] = initialAssistantTurn
-    ? [
-        {
-          role: "assistant",
-          outputType: normalizeCopilotOutputType(initialAssistantTurn.outputType),
-          content: initialAssistantTurn.content,
-          errorMessage: null,
-        },
-      ]
-    : [];
-  const hasAnswer = answers.length > 0 && !payload.recordingAlreadyStarted;
+  const windowInfo = payload.windowInfo ?? null;
+  const historySeed = {
+    requestId: payload.requestId ?? "",
+    startedAt: payload.startedAt ?? "",
+    transcriptRaw,
+    transcriptCleaned: transcriptInput,
+    windowInfo,
+    screenshotDataUrl: screenshots[0]?.dataUrl ?? null,
+    audio: payload.audio ?? null,
+    audioDurationMs: isFiniteNumber(audioDurationMs)
+      ? Math.max(0, Math.round(audioDurationMs))
+      : null,
+  };
+  const context = { screenshots, selectedTextContext: selectedText };
+  const answer = payload.recordingAlreadyStarted ? null : initialAssistantTurn;
   return {
-    phase: hasAnswer ? "result" : "review",
-    conversationHistory: hasAnswer ? answers : [],
+    phase: answer ? "result" : "review",
+    conversationHistory: answer ? startConversation(transcriptInput, context, answer) : [],
     origin: payload.origin === "tab" ? "tab" : "hotkey",
     transport: normalizeCopilotTransport(payload.transport),
     transcriptRaw,
     transcriptInput,
-    windowInfo: selectedText?.windowInfo ?? payload.windowInfo ?? null,
-    selectedTextContext: selectedText,
-    screenshots,
+    windowInfo: selectedText?.windowInfo ?? windowInfo,
+    ...context,
     defaultScreenshots: screenshots,
-    historySeed: {
-      requestId: payload.requestId ?? "",
-      startedAt: payload.startedAt ?? "",
-      transcriptRaw,
-      transcriptCleaned: transcriptInput,
-      windowInfo: payload.windowInfo ?? null,
-      screenshotDataUrl: screenshots[0]?.dataUrl ?? null,
-      audio: payload.audio ?? null,
-      audioDurationMs: isFiniteNumber(audioDurationMs)
-        ? Math.max(0, Math.round(audioDurationMs))
-        : null,
-    },
+    // A question that was answered is in the history already.
+    historySeed: answer ? { ...EMPTY_HISTORY_SEED, windowInfo } : historySeed,
   };
 }
 

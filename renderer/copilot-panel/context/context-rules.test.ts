@@ -3,7 +3,7 @@ import type { PanelScreenshot } from "../../../src/shared/copilot/panel-messages
 import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
 import type { SelectedTextCapture } from "../../../src/shared/native/selected-text-capture.ts";
 import { createTab } from "../tabs/copilot-panel-tab.ts";
-import { buildContextSummary, formatContextSummary } from "./context-summary.ts";
+import { createQuestion, formatContextSummary } from "./context-summary.ts";
 import { applyPanelContextUpdate } from "./context-update.ts";
 import { normalizePanelScreenshots } from "./panel-screenshots.ts";
 import {
@@ -157,11 +157,15 @@ it("sums up what went with a question", () => {
   );
   const text = normalizePanelSelectedTextSeed(captureOf("text"));
   const line = (count: number, selected = false) => {
-    const summary = buildContextSummary(pictures.slice(0, count), selected ? text : null);
-    return summary && formatContextSummary(summary);
+    const context = {
+      screenshots: pictures.slice(0, count),
+      selectedTextContext: selected ? text : null,
+    };
+    const { contextSummary } = createQuestion("Why?", context);
+    return contextSummary && formatContextSummary(contextSummary);
   };
   expect([line(0), line(0, true), line(1), line(2), line(3, true)]).toEqual([
-    null,
+    undefined,
     "Selected text",
     "Maps · Screenshot",
     "Maps +1 · 2 screenshots",

@@ -3,7 +3,12 @@ import type {
   SelectedTextSeed,
 } from "../../../src/shared/copilot/panel-messages.ts";
 import { trimmed } from "../../../src/shared/trimmed.ts";
-import type { CapturedScreenshot, CopilotContextSummary } from "../tabs/copilot-panel-tab.ts";
+import type {
+  CapturedScreenshot,
+  CopilotContextSummary,
+  QuestionTurn,
+  TabFields,
+} from "../tabs/copilot-panel-tab.ts";
 
 export const withoutExe = (processName: string | undefined): string =>
   trimmed(trimmed(processName).replace(/\.exe$/i, ""));
@@ -12,7 +17,7 @@ const describeSource = ({ appName, type }: PanelScreenshot): string =>
   trimmed(appName) || (type === "screen" ? "Entire screen" : "Window");
 
 /** Null when nothing but words went with the question. */
-export function buildContextSummary(
+function buildContextSummary(
   screenshots: readonly CapturedScreenshot[],
   selectedText: SelectedTextSeed | null,
 ): CopilotContextSummary | null {
@@ -28,6 +33,14 @@ export function buildContextSummary(
       capturedAtMs: selectedText.capturedAtMs,
     },
   };
+}
+
+export function createQuestion(
+  text: string,
+  { screenshots, selectedTextContext }: Pick<TabFields, "screenshots" | "selectedTextContext">,
+): QuestionTurn {
+  const contextSummary = buildContextSummary(screenshots, selectedTextContext);
+  return { role: "user", text, ...(contextSummary ? { contextSummary } : {}) };
 }
 
 /** The line below a question; empty when there is nothing to say. */

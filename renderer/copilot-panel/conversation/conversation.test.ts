@@ -127,6 +127,23 @@ it("sends each question with its own words and the conversation so far", async (
   expect(getState().followupInput).toBe("");
 });
 
+it("shows a spoken question above its answer, and keeps it out of the next one's history", async () => {
+  controller.open({
+    requestId: "voice-1",
+    transcriptCleaned: "Why?",
+    initialAssistantTurn: { outputType: "display", content: "" },
+  });
+  controller.delta(1, "Because");
+  expect(read()).toEqual(["? Why?", "Because"]);
+  controller.result(1, { content: "Because.", transport: "batch" });
+  void handleSubmit("And then?", true);
+  await vi.waitFor(() => expect(controller.asked).toHaveLength(1));
+  expect(controller.asked[0]?.request.historyContext).toMatchObject({
+    requestId: "",
+    transcriptRaw: "And then?",
+  });
+});
+
 it("frees the input after a refusal, and tells a failure once", async () => {
   controller.open({});
   const ask = async (words: string) => {

@@ -1,5 +1,6 @@
 import type { CopilotHistorySeed } from "../../../src/shared/copilot/panel-messages.ts";
 
+/** What is said of a question that was typed here: its own words, now. */
 export const EMPTY_HISTORY_SEED: CopilotHistorySeed = Object.freeze({
   requestId: "",
   startedAt: "",

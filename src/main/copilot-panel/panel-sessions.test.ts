@@ -76,11 +76,13 @@ it("ignores the confirmation of a session that was overtaken", async () => {
 
 it("hands the conversation to a reloaded page, and leaves a hidden panel hidden", async () => {
   const panel = await openPanel();
-  const sessionId = panel.showPanelWithData({ deferPanelFocus: true });
+  const spoken = { transcriptCleaned: "Why?" };
+  const sessionId = panel.showPanelWithData({ deferPanelFocus: true, ...spoken });
   panel.ready();
   panel.apply(sessionId);
   expect(panel.window().visible).toBe(true);
-  panel.sendToPanelSession("panel-llm-result", { content: "Because" });
+  const typed = { transport: "request" };
+  panel.sendToPanelSession("panel-llm-result", { content: "Because", ...typed });
   panel.hidePanelWindow();
   panel.window().webContents.emit("did-start-loading");
   panel.ready();
@@ -88,6 +90,7 @@ it("hands the conversation to a reloaded page, and leaves a hidden panel hidden"
     "panel-new-session",
     expect.objectContaining({
       sessionId,
+      transcriptCleaned: "",
       initialAssistantTurn: { outputType: "display", content: "Because" },
     }),
   ]);

@@ -206,6 +206,8 @@ export function sendToPanelSession(channel: PanelSessionChannel, payload: unknow
   return true;
 }
 
+const NO_TRANSCRIPT = { transcript: "", transcriptRaw: "", transcriptCleaned: "" };
+
 function rememberAnswer(result: Fields): void {
   const { snapshot } = panelState;
   if (!snapshot || normalizePanelSessionId(snapshot.sessionId) !== result.sessionId) return;
@@ -213,6 +215,8 @@ function rememberAnswer(result: Fields): void {
     outputType: result.outputType === "paste" ? "paste" : "display",
     content: typeof result.content === "string" ? result.content : "",
   };
+  // The answer to a typed question must not come back below the spoken one that began the session.
+  if (result.transport === "request") Object.assign(snapshot, NO_TRANSCRIPT);
 }
 
 /**
