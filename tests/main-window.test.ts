@@ -1,4 +1,3 @@
-import { AxeBuilder } from "@axe-core/playwright";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { IDLE_DICTATION } from "../renderer/main/state/dictation-snapshot-store.ts";
@@ -8,6 +7,7 @@ import {
   signedOutAuthState,
 } from "../src/shared/cloud/account.ts";
 import { DEFAULT_CONFIG } from "../src/shared/settings/config-defaults.ts";
+import { findAccessibilityFaults } from "./accessibility.ts";
 import { createMainPageStage } from "./scripted-main-page.ts";
 
 const REQUEST = {
@@ -139,18 +139,8 @@ it.each(["light", "dark"] as const)(
   "can be read and used by everybody: %s",
   async (colorScheme) => {
     const page = await stage.open({ answers: ANSWERS, context: { colorScheme } });
-    const findFaults = async () => {
-      const { violations } = await new AxeBuilder({ page })
-        .setLegacyMode()
-        .options({ rules: { "color-contrast-enhanced": { enabled: true } } })
-        // The user menu's button is named after what it does, and shows whose it is.
-        .disableRules("label-content-name-mismatch")
-        .exclude("[data-radix-popper-content-wrapper]")
-        .analyze();
-      return violations.flatMap(({ id, nodes }) => nodes.map(({ target }) => `${id}: ${target}`));
-    };
     await page.getByText("Please send me the figures.").first().waitFor();
-    expect(await findFaults()).toEqual([]);
+    expect(await findAccessibilityFaults(page)).toEqual([]);
     const listening = "recording-dictation";
     await page.evaluate((patch) => script.send("onEngineStateChanged", patch), {
       dictation: {
@@ -161,7 +151,7 @@ it.each(["light", "dark"] as const)(
       },
     });
     await page.getByRole("alert").waitFor();
-    expect(await findFaults()).toEqual([]);
+    expect(await findAccessibilityFaults(page)).toEqual([]);
     await page.close();
   },
 );

@@ -12,7 +12,7 @@ type Call = [member: string, ...args: unknown[]];
 
 declare global {
   var script: {
-    /** What each request is answered at once. */
+    /** What each request is answered at once; a function, set by the test, gets its arguments. */
     answers: Record<string, unknown>;
     /** Requests without an answer wait here, in their order, to be settled by the test. */
     waiting: Record<string, ((answer: unknown) => void)[]>;
@@ -48,7 +48,9 @@ function installScriptedBridge({
       }
       calls.push([member, ...args]);
       const { answers, waiting } = globalThis.script;
-      if (member in answers) return Promise.resolve(answers[member]);
+      const answer = answers[member];
+      if (typeof answer === "function") return Promise.resolve(answer(...args));
+      if (member in answers) return Promise.resolve(answer);
       return new Promise((settle) => {
         waiting[member] = [...(waiting[member] ?? []), settle];
       });

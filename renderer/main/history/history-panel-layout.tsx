@@ -139,6 +139,7 @@ export function HistoryPanelLayout<Item extends { id: number }>(
       aria-label={texts.name}
       className="flex min-h-0 flex-1 flex-col outline-none focus-visible:outline-2 focus-visible:outline-ring focus-visible:-outline-offset-2"
     >
+      <h2 className="sr-only">{texts.name}</h2>
       {total === 0 && !isLoading ? (
         <div className="m-auto grid w-full max-w-md gap-4 px-6 pb-16">
           {messageLine}

@@ -47,7 +47,8 @@ export function MeetingRecoveryDraftCard({ isActive }: { isActive: boolean }) {
     enabled: isActive,
   });
   const isBusy = useIsActivityBusy();
-  const [isAsking, setAsking] = useState(false);
+  /** The draft that the question is about: it may vanish meanwhile, and another one come. */
+  const [askedAbout, setAskedAbout] = useState<string | null>(null);
   const [isDeleting, setDeleting] = useState(false);
   const [failure, setFailure] = useState("");
   const frame = useRef<HTMLDivElement>(null);
@@ -57,7 +58,7 @@ export function MeetingRecoveryDraftCard({ isActive }: { isActive: boolean }) {
     setDeleting(true);
     try {
       await discardDraft(draft);
-      setAsking(false);
+      setAskedAbout(null);
     } catch (error) {
       setFailure(errorMessage(error) || DELETE_FAILED);
     }
@@ -85,7 +86,7 @@ export function MeetingRecoveryDraftCard({ isActive }: { isActive: boolean }) {
               disabled={isBusy || isDeleting}
               onClick={() => {
                 setFailure("");
-                setAsking(true);
+                setAskedAbout(draft.requestId);
               }}
             >
               Delete recovery draft
@@ -93,7 +94,10 @@ export function MeetingRecoveryDraftCard({ isActive }: { isActive: boolean }) {
           )}
         </section>
       )}
-      <AlertDialog open={isAsking} onOpenChange={(isOpen) => !isDeleting && setAsking(isOpen)}>
+      <AlertDialog
+        open={askedAbout !== null && askedAbout === draft?.requestId}
+        onOpenChange={() => !isDeleting && setAskedAbout(null)}
+      >
         <AlertDialogContent
           onCloseAutoFocus={(event) => {
             // The button that asked is gone with its draft.
