@@ -75,6 +75,16 @@ describe("requests", () => {
     });
   });
 
+  it("leave the memory once they are saved", () => {
+    const megabytes = (count: number) => count * 1024 * 1024;
+    const audio = { mimeType: "audio/ogg", bytes: new Uint8Array(megabytes(40)).fill(1) };
+    const beforeBytes = process.memoryUsage.rss();
+    const id = store.insertEntry({ mode: "dictation", audio });
+    store.updateEntryById(id, { mode: "dictation", audio });
+    expect(process.memoryUsage.rss() - beforeBytes).toBeLessThan(megabytes(30));
+    expect(store.listEntries()).toMatchObject({ items: [{ id, hasAudio: true }], total: 1 });
+  });
+
   it("take defaults where a record says nothing usable", () => {
     const id = store.insertEntry({ mode: "poem", status: "fine", durationMs: -5 });
     expect(store.getEntryById(id)).toMatchObject({

@@ -1,4 +1,9 @@
-import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
+import {
+  DatabaseSync,
+  type SQLInputValue,
+  type StatementResultingChanges,
+  type StatementSync,
+} from "node:sqlite";
 import type { HistoryEntryInput } from "../../shared/history/history-entry-payload.ts";
 import type {
   HistoryEntryDetail,
@@ -168,10 +173,8 @@ export class HistoryStore {
     if (rowId === null) return 0;
     const row = buildRequestEntryRow(payload);
     const assignments = Object.keys(row).map((column) => `${column} = :${column}`);
-    return this.#change(`UPDATE request_runs SET ${assignments.join(", ")} WHERE id = :id`, {
-      ...row,
-      id: rowId,
-    });
+    const sql = `UPDATE request_runs SET ${assignments.join(", ")} WHERE id = :id`;
+    return Number(this.#writeAndForget(sql, { ...row, id: rowId }).changes);
   }
 
   deleteEntryById(id: unknown): number {
@@ -326,7 +329,21 @@ export class HistoryStore {
   }
 
   #insert(table: string, row: Row): number {
-    return Number(this.#prepare(insertSql(table, row)).run(row).lastInsertRowid);
+    const columns = Object.keys(row);
+    const sql = `INSERT INTO ${table} (${columns.join(", ")})
+      SELECT :${columns.join(", :")} WHERE :isRow`;
+    return Number(this.#writeAndForget(sql, { ...row, isRow: 1 }).lastInsertRowid);
+  }
+
+  /**
+   * For SQL that changes nothing without its values: a statement keeps the last ones, twice over, and
+   * they may be an hour of sound.
+   */
+  #writeAndForget(sql: string, row: Row): StatementResultingChanges {
+    const statement = this.#prepare(sql);
+    const result = statement.run(row);
+    statement.run({});
+    return result;
   }
 
   #change(sql: string, values: Row | string | number): number {
