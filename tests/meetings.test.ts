@@ -1,5 +1,7 @@
+import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { layOutModel } from "../dev/models/lay-out-model.ts";
 import type { MeetingUtterance } from "../src/shared/history/history-records.ts";
 import { type MeetingRun, shareOfWords, startMeetingRun } from "./harness/meeting.ts";
 import { waitFor } from "./harness/start-shell.ts";
@@ -118,6 +120,27 @@ it("ends a meeting when the lid is closed, and shows it again when it is opened"
   await run.waitForView("what is left of it", ({ statusText }) => statusText === "Recoverable");
   expect((await run.view()).utterances).toEqual(utterances);
   await run.discardDraft();
+});
+
+it("transcribes on this computer alone, once its model is there", async () => {
+  const { tovrin } = run;
+  const choose = (mode: "local" | "cloud") => {
+    const form = JSON.stringify({ mode, localModel: "" });
+    return tovrin.inPage<{ success: boolean }>("main", `api.saveMeetingSettings(${form})`);
+  };
+  expect(await choose("local")).toMatchObject({ success: false });
+  layOutModel(join(tovrin.home, ".config/Tovrin-Desktop-Dev"), "tovrin-local-meetings");
+  expect(await choose("local")).toMatchObject({ success: true });
+  const requestsBefore = run.cloud.meetings.hosted().length;
+  await run.start();
+  const theirs = "the report is ready and the summary comes tomorrow";
+  await run.say("speakers", theirs);
+  await run.waitForView("their words", ({ utterances }) => utterances.length > 0);
+  const saved = await run.stopAndSave();
+  expect(saved.executionMode).toBe("local");
+  expect(shareOfWords(theirs, saved.finalText ?? "")).toBeGreaterThan(0.5);
+  expect(run.cloud.meetings.hosted()).toHaveLength(requestsBefore);
+  await choose("cloud");
 });
 
 it("survives twenty meetings in a row, with dictations in the middle of them", async () => {

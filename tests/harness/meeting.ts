@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { speak } from "../../dev/cloud/spoken.ts";
+import digests from "../../dev/models/served-digests.json" with { type: "json" };
 import { IDLE_MEETING } from "../../renderer/main/meetings/meeting-ui-store.ts";
 import { encodePcmChunksToWavBytes } from "../../src/shared/audio/pcm-wav.ts";
 import type { MeetingUiSnapshot } from "../../src/shared/engine/engine-state.ts";
@@ -47,7 +48,9 @@ export async function startMeetingRun(): Promise<MeetingRun> {
   };
   let run: DictationRun;
   try {
-    run = await startDictation({ env: desk.env });
+    // The digests of the local models, without which none of them counts as installed.
+    const env = { ...desk.env, TOVRIN_MODEL_DOWNLOADS: JSON.stringify({ sha256: digests }) };
+    run = await startDictation({ env });
   } catch (error) {
     await closeDesk();
     throw error;

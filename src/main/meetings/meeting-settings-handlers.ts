@@ -7,6 +7,7 @@ import { simplemerge } from "../../shared/settings/simplemerge.ts";
 import { denyFeature, hasEntitlement } from "../account/cloud-auth.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
+import { getMeetingModelStatus } from "../models/meeting-model.ts";
 import { persistLocalConfig } from "../settings/persist-settings.ts";
 import { saveMeetingDebugAudio } from "./debug-audio.ts";
 
@@ -19,7 +20,6 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
     if (!hasEntitlement(ctx, "meetingAccess")) return denyFeature(denial);
     try {
       const saved = persistLocalConfig(ctx, simplemerge(ctx.getConfig(), patch));
-      ctx.publishVoiceCapability?.();
       return { success: true, ...answerWith(saved) };
     } catch (error) {
       return denyFeature(errorMessage(error));
@@ -29,8 +29,7 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   registry.handle("save-meeting-settings", (_sender, form) => {
     const mode = form.mode === "local" ? "local" : "cloud";
     if (mode === "cloud" && !hasEntitlement(ctx, "meetingCloudAccess")) return denyFeature();
-    const models = ctx.voiceCapabilityService?.refresh().models;
-    if (mode === "local" && models?.meeting !== "ready") {
+    if (mode === "local" && !getMeetingModelStatus().downloaded) {
       return denyFeature("Selected local model is not available. Download it first.");
     }
     return save(

@@ -7,12 +7,13 @@ import type { IpcHandlerContext } from "../app/handler-context.ts";
 import * as meetingSettings from "./meeting-settings-handlers.ts";
 
 vi.mock("electron", () => import("../surfaces/fake-shell.ts"));
+const model = vi.hoisted(() => ({ downloaded: false }));
+vi.mock("../models/meeting-model.ts", () => ({ getMeetingModelStatus: () => model }));
 
 function openSettings(entitlements: { meetingAccess?: boolean; meetingCloudAccess?: boolean }) {
   const { registry, invoke } = createPlainRegistry();
   const account = signedOutAuthState();
   let config = DEFAULT_CONFIG;
-  let meetingModel = "missing";
   meetingSettings.register(
     {
       getConfig: () => config,
@@ -23,17 +24,10 @@ function openSettings(entitlements: { meetingAccess?: boolean; meetingCloudAcces
         ...account,
         entitlements: { ...account.entitlements, ...entitlements },
       }),
-      voiceCapabilityService: { refresh: () => ({ models: { meeting: meetingModel } }) },
     } as IpcHandlerContext,
     registry,
   );
-  return {
-    invoke,
-    mode: () => config.routing.meeting.mode,
-    installModel: () => {
-      meetingModel = "ready";
-    },
-  };
+  return { invoke, mode: () => config.routing.meeting.mode };
 }
 
 it("moves meetings to this computer only once their model is there", async () => {
@@ -45,7 +39,7 @@ it("moves meetings to this computer only once their model is there", async () =>
     error: "Selected local model is not available. Download it first.",
   });
   expect(settings.mode()).toBe("cloud");
-  settings.installModel();
+  model.downloaded = true;
   expect(await save("local")).toMatchObject({
     success: true,
     routing: { meeting: { mode: "local" } },
