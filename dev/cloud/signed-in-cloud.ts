@@ -26,6 +26,7 @@ export async function startSignedInCloud(tier: "free" | "pro" = "free") {
     getCloudAuthHeaders: auth.getCloudAuthHeaders,
     ensureFreshCloudAuth: auth.ensureFreshCloudAuth,
     refreshAuth: () => auth.refresh({ force: true }),
+    syncAccountProfile: auth.syncAccountProfile,
   } as unknown as IpcHandlerContext;
   executionGateway.register(ctx, shell.registry);
   cloudProxy.register(ctx, shell.registry);

@@ -4,6 +4,7 @@ import type { HistoryEntryDetail } from "../../../src/shared/history/history-rec
 import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
 import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
 import { isRecord } from "../../../src/shared/value-limits.ts";
+import { refreshAccountAfterCloudSuccess } from "../cloud/account-refresh.ts";
 import { createEmptySelectedTextCapture } from "../copilot/selected-text.ts";
 import {
   deliverConfiguredTextOutput,
@@ -75,6 +76,7 @@ export function createHistoryRetryProcessor({
       attemptKind: "retry",
     });
     const outcome = readOutcome(output);
+    if (outcome.status !== "error") refreshAccountAfterCloudSuccess();
 
     return {
       ...outcome,

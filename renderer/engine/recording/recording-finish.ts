@@ -1,7 +1,10 @@
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
 import { setLiveTrace } from "../../../src/shared/history/live-trace.ts";
 import type { LiveTraceRun } from "../../../src/shared/history/trace-timeline.ts";
-import { maybeShowAccountLimitToast } from "../cloud/account-refresh.ts";
+import {
+  maybeShowAccountLimitToast,
+  refreshAccountAfterCloudSuccess,
+} from "../cloud/account-refresh.ts";
 import { sendVoiceLatencyReport } from "../cloud/latency-report.ts";
 import { playSound } from "../pill/cues.ts";
 import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
@@ -316,4 +319,6 @@ export function finishProcessedRecording(stopped: StoppedRecording): void {
   recordingLifecycle.release();
   finalizeLiveTraceRun(stopped.traceRun, stopped.result.status);
   completeVoiceSessionFromResult(stopped.result);
+  const { recording, result } = stopped;
+  if (recording.cloud && result.status !== "error") refreshAccountAfterCloudSuccess();
 }

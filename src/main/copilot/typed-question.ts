@@ -64,6 +64,8 @@ export function registerTypedQuestions(ctx: IpcHandlerContext, registry: IpcRegi
         }
       : { error: result.errorMessage, explanation: result.explanation };
     saveToHistory(ctx, request, { startedAt, screenshot: screenshots[0] ?? null, outcome });
+    // The account counts questions, and its page shows how many are left.
+    if (result.success) ctx.syncAccountProfile().catch(() => {});
     return end(sessionId, outcome, result.llmDiagnostics);
   });
 }
