@@ -1,4 +1,4 @@
-import { useEffect, useReducer, useRef, useState, useSyncExternalStore } from "react";
+import { useEffect, useReducer, useRef, useState } from "react";
 import type { AccountUsageStats } from "../../../src/shared/cloud/account.ts";
 import { getUserFacingError } from "../../../src/shared/errors/user-facing-error.ts";
 import {
@@ -6,6 +6,7 @@ import {
   subscribeMeetingHistoryUpdated,
 } from "../../../src/shared/history/history-notices.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+import { usePageVisible } from "../state/use-page-visible.ts";
 
 export interface AccountStatsLoadState {
   status: "idle" | "loading" | "loaded" | "error";
@@ -26,13 +27,6 @@ async function loadAccountStats(): Promise<AccountStatsLoadState> {
   }
 }
 
-function subscribeVisibility(listener: () => void): () => void {
-  document.addEventListener("visibilitychange", listener);
-  return () => document.removeEventListener("visibilitychange", listener);
-}
-
-const isPageVisible = () => document.visibilityState === "visible";
-
 /**
  * The usage statistics, counted anew after each saved request. Counting reads the whole history, so
  * it waits until somebody can see the result.
@@ -45,7 +39,7 @@ export function useAccountStatsLoader(enabled: boolean) {
   });
   const [requestVersion, bumpVersion] = useReducer((version: number) => version + 1, 0);
   const loadedVersion = useRef(-1);
-  const isVisible = useSyncExternalStore(subscribeVisibility, isPageVisible);
+  const isVisible = usePageVisible();
   const isWanted = enabled && isVisible;
 
   useEffect(() => {

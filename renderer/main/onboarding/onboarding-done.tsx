@@ -29,7 +29,7 @@ export function OnboardingDone() {
     <div className="mx-auto grid w-full max-w-4xl justify-items-center gap-10 text-center">
       <StepHeading title="You’re all set" description="Tovrin is ready wherever you work." />
       <div className="flex flex-wrap justify-center gap-3">
-        <Button size="lg" onClick={walkthrough.start}>
+        <Button autoFocus size="lg" onClick={walkthrough.start}>
           Start using Tovrin
         </Button>
         <Button size="lg" variant="ghost" onClick={walkthrough.replay}>
@@ -37,7 +37,7 @@ export function OnboardingDone() {
           Replay tutorial
         </Button>
       </div>
-      <ul className="grid gap-8 text-left md:grid-cols-3">
+      <ul className="grid gap-8 text-left min-[700px]:grid-cols-3">
         {CARDS.map(([Icon, title, body]) => (
           <li key={title} className="grid content-start gap-2">
             <Icon aria-hidden className="size-5 text-primary" />

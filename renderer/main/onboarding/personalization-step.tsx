@@ -1,30 +1,46 @@
+import type { ComponentType } from "react";
+import { Card } from "../../ui/card.tsx";
 import { CardHeading, DescriptionText } from "../layout/texts.tsx";
+import { OnboardingCustomWordsDemo } from "./personalization-demos/onboarding-custom-words-demo.tsx";
+import { OnboardingShortcutDemo } from "./personalization-demos/onboarding-shortcut-demo.tsx";
+import { OnboardingToneDemo } from "./personalization-demos/onboarding-tone-demo.tsx";
+import { StepColumns } from "./step-columns.tsx";
 import { StepHeading } from "./step-heading.tsx";
 import { type PersonalizationPage, useWalkthroughStore } from "./walkthrough-store.ts";
 
-const PAGES: Record<PersonalizationPage, { hint: string; place: string; title: string }> = {
+interface Page {
+  hint: string;
+  place: string;
+  title: string;
+  Demo: ComponentType;
+}
+
+const PAGES: Record<PersonalizationPage, Page> = {
   shortcuts: {
     hint: "Click Record, then press any key combo. More options in",
     place: "Settings → Hotkeys",
     title: "Choose your shortcut",
+    Demo: OnboardingShortcutDemo,
   },
   words: {
     hint: "Add contacts, domain terms, and replace rules in",
     place: "Settings → Text Cleanup → Custom words",
     title: "Keep names and terms right",
+    Demo: OnboardingCustomWordsDemo,
   },
   style: {
     hint: "Per-app tone mappings are saved in",
     place: "Settings → Profile",
     title: "Assign a tone to each app",
+    Demo: OnboardingToneDemo,
   },
 };
 
 export function PersonalizationStep() {
   const page = useWalkthroughStore((store) => store.page);
-  const { hint, place, title } = PAGES[page];
+  const { hint, place, title, Demo } = PAGES[page];
   return (
-    <div className="mx-auto grid w-full max-w-4xl items-center gap-10 md:grid-cols-2">
+    <StepColumns className="min-[700px]:grid-cols-[4fr_5fr]">
       <div className="grid gap-6">
         <StepHeading
           title="Set it up your way"
@@ -34,7 +50,10 @@ export function PersonalizationStep() {
           {hint} <strong className="text-foreground">{place}</strong>
         </DescriptionText>
       </div>
-      <CardHeading>{title}</CardHeading>
-    </div>
+      <Card className="grid gap-4 p-5">
+        <CardHeading>{title}</CardHeading>
+        <Demo />
+      </Card>
+    </StepColumns>
   );
 }
