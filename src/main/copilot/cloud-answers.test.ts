@@ -32,6 +32,7 @@ type SignedInCloud = Awaited<ReturnType<typeof startSignedInCloud>>;
 let cloud: SignedInCloud["cloud"];
 let shell: SignedInCloud["shell"];
 const history = new HistoryStore(":memory:");
+const lastEntry = () => history.listEntries().items.toSorted((one, other) => other.id - one.id)[0];
 const privacy = { persistAudio: true, persistScreenshots: false };
 
 beforeAll(async () => {
@@ -98,13 +99,36 @@ describe("a typed question", () => {
     expect(deltas()).toEqual(["A ", "plan."]);
     const answer = { outputType: "paste", content: "A plan.", errorMessage: null };
     expect(lastResult()).toMatchObject({ sessionId: 3, success: true, ...answer });
-    const { id } = history.listEntries().items[0] ?? {};
-    expect(history.getEntryById(id)).toMatchObject({
+    expect(history.getEntryById(lastEntry()?.id)).toMatchObject({
       mode: "copilot-chat",
       originalText: " What is this? ",
       finalText: "A plan.",
       screenshotBytes: null,
     });
+  });
+
+  it.each([
+    [true, { requestId: "voice-1", originalText: "um what", audioDurationMs: 900 }],
+    [false, { originalText: "What is this?", audioDurationMs: null }],
+  ])("is kept as it was said, when it was: %s", async (isFirst, kept) => {
+    const historyContext = {
+      requestId: "voice-1",
+      startedAt: "2020-01-01T00:00:00.000Z",
+      transcriptRaw: "um what",
+      transcriptCleaned: "what",
+      windowInfo: null,
+      screenshotDataUrl: null,
+      audio: null,
+      audioDurationMs: 900,
+    };
+    const editedTranscript = "What is this?";
+    cloud.script.answerNext({ content: "A plan." });
+    await ask({
+      editedTranscript,
+      historyContext,
+      ...(isFirst ? { conversationHistory: [] } : {}),
+    });
+    expect(lastEntry()).toMatchObject(kept);
   });
 
   it("is asked once more under a new token when the old one has run out", async () => {
@@ -140,7 +164,7 @@ describe("a typed question", () => {
       breakIt();
       expect(await ask()).toEqual({ success: false, error });
       expect(lastResult()).toMatchObject({ success: false, content: "", errorMessage: shown });
-      expect(history.listEntries().items[0]).toMatchObject({
+      expect(lastEntry()).toMatchObject({
         status: "error",
         errorMessage: error,
       });

@@ -98,7 +98,9 @@ function saveToHistory(
   asked: { startedAt: string; screenshot: string | null; outcome: Outcome },
 ): void {
   if (!hasEntitlement(ctx, "historyAccess")) return;
-  const { historyContext: seed, editedTranscript, windowInfo } = request;
+  const { conversationHistory, editedTranscript, windowInfo } = request;
+  // How a conversation began belongs to its first question; every other speaks for itself.
+  const seed = conversationHistory.length === 0 ? request.historyContext : null;
   const { outcome } = asked;
   try {
     insertHistoryEntry(ctx, {
