@@ -74,15 +74,18 @@ function showLastText(stopped: StoppedRecording): void {
   const startedAtMs = Date.now();
   const transcript = (finalText || cleanedText || rawText).trim();
   setLastTranscriptionText(finalText || "(empty)");
-  notifyPanelOfResult(stopped, {
-    transport: getPanelTransport(stopped),
-    transcript,
-    transcriptCleaned: transcript,
-    transcriptRaw: rawText,
-    windowInfo: stopped.windowInfo,
-    selectedText: stopped.selectedTextCapture,
-    audioDurationMs: stopped.audioDurationMs,
-  });
+  // A question for the chat is there already.
+  if (!goesToChat(stopped)) {
+    notifyPanelOfResult(stopped, {
+      transport: getPanelTransport(stopped),
+      transcript,
+      transcriptCleaned: transcript,
+      transcriptRaw: rawText,
+      windowInfo: stopped.windowInfo,
+      selectedText: stopped.selectedTextCapture,
+      audioDurationMs: stopped.audioDurationMs,
+    });
+  }
   appendTraceDetailTiming(stopped.recording.stageTimings, "ui_last_text_update", startedAtMs);
 }
 

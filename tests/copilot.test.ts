@@ -1,0 +1,252 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { isDeepStrictEqual } from "node:util";
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import type { ScriptedAnswer } from "../dev/cloud/scripted.ts";
+import type { V2Context } from "../src/shared/cloud/protocol.ts";
+import type { HistoryListItem } from "../src/shared/history/history-records.ts";
+import { type DictationRun, startDictation, useTransport } from "./harness/dictation.ts";
+import { keepOutOfLogs } from "./harness/private-texts.ts";
+import { type Recording, speakSentences } from "./harness/spoken-dictation.ts";
+import { waitFor } from "./harness/start-shell.ts";
+import { startTovrin } from "./harness/start-tovrin.ts";
+
+const FIRST_LINE = "Dear Robin, the garden is ready.";
+const SELECTED = "Bring your yellow boots.";
+
+const QUESTION = speakSentences(["what is on my screen"]);
+const WISH = speakSentences(["please write that the meeting starts at ten"]);
+
+const folder = mkdtempSync(join(tmpdir(), "tovrin-questions-"));
+const home = join(folder, "home");
+const microphone = join(folder, "microphone.wav");
+let run: DictationRun;
+
+beforeAll(async () => {
+  keepOutOfLogs("the meeting starts at ten");
+  writeFileSync(microphone, QUESTION.wav);
+  run = await startDictation({
+    home,
+    platform: "win32",
+    sentence: "what is on my screen",
+    microphone: `${microphone}%noloop`,
+  });
+  run.cloud.script.pieceDelayMs = 40;
+});
+afterAll(async () => {
+  // It may be another one than at the start.
+  await run?.tovrin.stop();
+  await run?.stop();
+  rmSync(folder, { recursive: true });
+});
+
+const strike = async (...keys: string[]) => {
+  await run.desktop.keyDown(...keys);
+  await delay(50);
+  await run.desktop.keyUp(...keys.toReversed());
+};
+
+const pillShows = (phase: string) =>
+  run.tovrin.inPage<boolean>(
+    "overlay",
+    `document.querySelector(".overlay-root")?.dataset.phase === ${JSON.stringify(phase)}`,
+  );
+
+/** Asks with the copilot's chord, and stops with the hotkey. */
+async function ask(recording: Recording, inTheMiddle: () => unknown = () => {}): Promise<void> {
+  writeFileSync(microphone, recording.wav);
+  // Nobody is so quick as to ask again while the last answer is still being put away.
+  await waitFor("the pill to rest", () => pillShows("idle"));
+  await strike("ctrl", "super", "c");
+  await waitFor("the pill to show that it listens", () => pillShows("recording"));
+  await delay(recording.durationMs / 2);
+  await inTheMiddle();
+  await delay(recording.durationMs / 2);
+  await strike("ctrl", "super");
+}
+
+const conversation = () =>
+  run.tovrin.inPage<string>(
+    "copilot-panel",
+    `document.querySelector('[role="log"]')?.innerText ?? ""`,
+  );
+
+/** How many conversations the panel has opened for somebody. */
+const sessionCount = () =>
+  run.tovrin.lines.filter((line) => line.includes("panel-session-applied accepted")).length;
+
+/** What the panel says to a question once it has all of it, and in how many steps it grew. */
+async function readAnswer(askNow: () => Promise<void>): Promise<{ text: string; steps: number }> {
+  const before = sessionCount();
+  await askNow();
+  await waitFor("the panel to open", () => sessionCount() > before);
+  const seen = new Set<number>();
+  const text = await waitFor("the end of the answer", async () => {
+    const shown = await conversation();
+    seen.add(shown.length);
+    return /Missing: \w+$/m.test(shown) && shown;
+  });
+  return { text, steps: seen.size };
+}
+
+/** Asks, and waits until the panel shows the first words. */
+async function askForLongAnswer(more: ScriptedAnswer = {}): Promise<string> {
+  const deltas = Array.from({ length: 60 }, (_, index) => `word${index} `);
+  const content = deltas.join("").trim();
+  run.cloud.script.answerNext({ content, deltas, delivery: "display", ...more });
+  await ask(QUESTION);
+  await waitFor("the first words", async () => (await conversation()).startsWith("word0 "));
+  return content;
+}
+
+describe.each(["realtime", "batch"] as const)("a spoken question, %s", (transport) => {
+  beforeAll(() => useTransport(run, transport));
+  beforeEach(() => run.desktop.writeText(`${FIRST_LINE}\n${SELECTED}`));
+
+  const lastContext = (): V2Context | undefined =>
+    transport === "realtime"
+      ? run.cloud.realtimeRequests().at(-1)?.contexts.at(-1)
+      : run.cloud.received.uploads.at(-1)?.metadata.input.context;
+
+  it("is answered in the panel, about the window in front and what is selected in it", async () => {
+    const { text: before } = await run.desktop.readText();
+    await strike("shift", "Home");
+    const { text, steps } = await readAnswer(() => ask(QUESTION));
+    expect(text).toContain("Window: Letter to Robin");
+    expect(text).toContain(`Selected text: ${SELECTED}`);
+    expect(text).toContain(FIRST_LINE);
+    expect(text).toContain("Missing: nothing");
+    expect(steps).toBeGreaterThan(2);
+    expect((await run.desktop.readText()).text).toBe(before);
+  });
+
+  it("is answered at the cursor when it asks for something written", async () => {
+    await run.desktop.clearText();
+    const before = sessionCount();
+    await ask(WISH);
+    expect((await run.waitForText()).text).toMatch(/^The meeting starts/);
+    expect(sessionCount()).toBe(before);
+  });
+
+  it("ends with a sentence when its answer is cancelled, and writes nothing", async () => {
+    await run.desktop.clearText();
+    await askForLongAnswer();
+    await run.tovrin.inPage("overlay", `api.overlayAction({ type: "cancel" })`);
+    await waitFor("the end of the answer", async () => (await conversation()) === "Canceled.");
+    expect((await run.desktop.readText()).text).toBe("");
+  });
+
+  it("says when the month's questions are used up", async () => {
+    await run.desktop.clearText();
+    const { script } = run.cloud;
+    const before = sessionCount();
+    script.copilotQuestions = 0;
+    await ask(QUESTION);
+    await waitFor("the toast", async () =>
+      (await run.tovrin.inPage<string>("overlay", "document.body.innerText")).includes(
+        "usage limit",
+      ),
+    );
+    script.copilotQuestions = 50;
+    expect([sessionCount(), (await run.desktop.readText()).text]).toEqual([before, ""]);
+  });
+
+  it("survives a connection that breaks in the middle of its answer", async () => {
+    const answer = await askForLongAnswer({ breakAfterEvents: 8 });
+    const end = transport === "realtime" ? answer : "Copilot couldn't finish.";
+    await waitFor("the end of the answer", async () => (await conversation()).includes(end));
+  });
+
+  it("goes without a picture when that is switched off while speaking", async () => {
+    const switchOff = () =>
+      run.tovrin.inPage("overlay", `api.overlayAction({ type: "toggle_screenshot" })`);
+    const { text } = await readAnswer(() => ask(QUESTION, switchOff));
+    expect(text).toContain("Pictures: none");
+    expect(text).toContain("Missing: nothing");
+    expect(lastContext()?.screen?.images).toEqual([]);
+  });
+});
+
+describe("a typed question", () => {
+  const FIRST = "and where are the boots";
+  const SECOND = "and whose are they";
+
+  async function typeQuestion(words: string): Promise<void> {
+    keepOutOfLogs(words);
+    const input = 'textarea[placeholder="Ask follow-up..."]';
+    const { id } = await run.tovrin.window("copilot-panel");
+    const { shell } = run.tovrin;
+    await waitFor("the input to be free", () =>
+      run.tovrin.inPage<boolean>("copilot-panel", `!document.querySelector('${input}').disabled`),
+    );
+    await shell.click(id, input);
+    await shell.type(id, words);
+    await shell.keyDown(id, "Enter");
+    await shell.keyUp(id, "Enter");
+  }
+
+  it("knows what was said before, and is kept with its own words", async () => {
+    await readAnswer(() => ask(QUESTION));
+    await typeQuestion(FIRST);
+    await waitFor("the answer", async () => (await conversation()).includes("Earlier turns: 1"));
+    await typeQuestion(SECOND);
+    await waitFor("the answer", async () => (await conversation()).includes("Earlier turns: 3"));
+    await waitFor("both in the history", async () => {
+      const list = await run.tovrin.inPage<{ items: HistoryListItem[] }>(
+        "main",
+        "api.listHistory({})",
+      );
+      const typed = list.items.filter(({ mode }) => mode === "copilot-chat");
+      return isDeepStrictEqual(
+        typed.map((entry) => entry.originalText),
+        [SECOND, FIRST],
+      );
+    });
+  });
+
+  it("is there again after a restart, without what was on screen", async () => {
+    const readTabs = () =>
+      readFileSync(join(home, ".config/Tovrin-Desktop-Dev/copilot-repository.json"), "utf8");
+    await waitFor("the conversation to be saved", () => readTabs().includes("Earlier turns: 3"));
+    expect(readTabs()).not.toContain("data:image/");
+    await run.tovrin.stop();
+    const env = { ...run.desktop.env, TOVRIN_CLOUD_BASE_URL: run.cloud.baseUrl };
+    run.tovrin = startTovrin({ home, platform: "win32", microphone: `${microphone}%noloop`, env });
+    await waitFor("the conversation", async () => (await conversation()).includes(SECOND));
+  });
+});
+
+describe("a question for the chat", () => {
+  const setDefault = (openChatByDefaultOnHotkey: boolean) =>
+    run.tovrin.inPage(
+      "main",
+      `api.saveConfig({ app: { copilot: { openChatByDefaultOnHotkey: ${openChatByDefaultOnHotkey} } } })`,
+    );
+
+  it.each(["realtime", "batch"] as const)(
+    "stands in the panel once, ready to be sent, %s",
+    async (transport) => {
+      await useTransport(run, transport);
+      await setDefault(true);
+      const before = sessionCount();
+      writeFileSync(microphone, QUESTION.wav);
+      await waitFor("the pill to rest", () => pillShows("idle"));
+      await strike("ctrl", "super", "c");
+      await waitFor("the panel to open", () => sessionCount() > before);
+      await delay(QUESTION.durationMs);
+      expect(await pillShows("recording")).toBe(true);
+      const { id } = await run.tovrin.window("copilot-panel");
+      await run.tovrin.shell.click(id, '[aria-label="Stop recording"]');
+      await waitFor("the question", async () => {
+        const inputs = `[...document.querySelectorAll("textarea")].map(({ value }) => value)`;
+        const written = await run.tovrin.inPage<string[]>("copilot-panel", inputs);
+        return written.includes("what is on my screen");
+      });
+      await setDefault(false);
+      await readAnswer(() => ask(QUESTION));
+      expect(sessionCount()).toBe(before + 2);
+    },
+  );
+});
