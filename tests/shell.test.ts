@@ -226,21 +226,25 @@ test("windows and the screen are found with their pictures", async () => {
   }
 });
 
-test("a page learns whether anybody can see its window", async () => {
+test("a page learns whether its window is seen and has the focus", async () => {
   const id = ids.get("two") ?? 0;
   await inPage(
     "two",
     `globalThis.seen = [];
-    document.addEventListener("visibilitychange", () => seen.push(document.hidden))`,
+    document.addEventListener("visibilitychange", () => seen.push(document.visibilityState));
+    for (const type of ["focus", "blur"]) {
+      addEventListener(type, (event) => event.target === window && seen.push(type));
+    }`,
   );
+  expect(await inPage("two", "document.hasFocus()")).toBe(false);
   await run.shell.showWindow(id);
   await run.shell.minimizeWindow(id);
   await run.shell.restoreWindow(id);
   await run.shell.hideWindow(id);
   await waitFor("the page to know", async () => {
-    return JSON.stringify(await inPage("two", "seen")) === "[true,false,true]";
+    return (await inPage("two", "seen.join()")) === "focus,hidden,blur,visible,hidden";
   });
-  expect(await inPage("two", "document.visibilityState")).toBe("hidden");
+  expect(await inPage("two", "document.hidden && !document.hasFocus()")).toBe(true);
 });
 
 test("keys reach a page by their place on the keyboard", async () => {

@@ -225,7 +225,7 @@ export class BrowserWindow
     if (this.#state.visible === visible) return;
     this.#state.visible = visible;
     if (!visible) this.blur();
-    this.#page.setHidden(!this.isVisible());
+    this.#page.noteWindow({ hidden: !this.isVisible() });
     this.emit(visible ? "show" : "hide");
   }
 
@@ -259,6 +259,7 @@ export class BrowserWindow
     if (focused === this || !this.#state.focusable || !this.#state.visible) return;
     focused?.blur();
     focused = this;
+    this.#page.noteWindow({ focused: true });
     this.emit("focus");
     app.emit("browser-window-focus", shellEvent({}), this);
   }
@@ -266,6 +267,7 @@ export class BrowserWindow
   blur(): void {
     if (focused !== this) return;
     focused = null;
+    this.#page.noteWindow({ focused: false });
     this.emit("blur");
     app.emit("browser-window-blur", shellEvent({}), this);
   }
@@ -297,7 +299,7 @@ export class BrowserWindow
     this.#refuseDestroyed();
     if (this.#state.minimized) return;
     this.#state.minimized = true;
-    this.#page.setHidden(true);
+    this.#page.noteWindow({ hidden: true });
     this.blur();
     this.emit("minimize");
   }
@@ -306,7 +308,7 @@ export class BrowserWindow
     this.#refuseDestroyed();
     if (!this.#state.minimized) return;
     this.#state.minimized = false;
-    this.#page.setHidden(!this.isVisible());
+    this.#page.noteWindow({ hidden: !this.isVisible() });
     this.emit("restore");
   }
 

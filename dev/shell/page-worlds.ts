@@ -162,12 +162,13 @@ export function runPageWorld(createLink: typeof createWorldLink, secret: string)
       },
     });
   }
-  // The headless browser goes on drawing all pages, also those whose window nobody sees.
-  let isHidden = false;
-  Object.defineProperty(Document.prototype, "hidden", { get: () => isHidden });
+  // The headless browser takes every page for seen and focused.
+  let view: WindowView = { hidden: false, focused: true };
+  Object.defineProperty(Document.prototype, "hidden", { get: () => view.hidden });
   Object.defineProperty(Document.prototype, "visibilityState", {
-    get: () => (isHidden ? "hidden" : "visible"),
+    get: () => (view.hidden ? "hidden" : "visible"),
   });
+  Document.prototype.hasFocus = () => view.focused;
   const deepFreeze = (value: unknown): unknown => {
     if (value !== null && typeof value === "object" && !ArrayBuffer.isView(value)) {
       Object.values(value).forEach(deepFreeze);
@@ -228,9 +229,15 @@ export function runPageWorld(createLink: typeof createWorldLink, secret: string)
       Object.defineProperty(globalThis, key, { value: deepFreeze(api), enumerable: true });
     });
     link.hear("guard", (message) => guardMedia(message as MediaGuard));
-    link.hear("hidden", (message) => {
-      isHidden = message as boolean;
-      document.dispatchEvent(new Event("visibilitychange", { bubbles: true }));
+    link.hear("window", (message) => {
+      const { hidden, focused } = view;
+      view = message as WindowView;
+      if (view.hidden !== hidden) {
+        document.dispatchEvent(new Event("visibilitychange", { bubbles: true }));
+      }
+      if (view.focused !== focused) {
+        globalThis.dispatchEvent(new FocusEvent(view.focused ? "focus" : "blur"));
+      }
     });
   };
   globalThis.addEventListener(secret, meet, { once: true });
@@ -255,7 +262,13 @@ export type ShellMessage =
   | ["message", string, unknown[]]
   | ["reply", number, unknown]
   | ["failure", number, string]
-  | ["hidden", boolean];
+  | ["window", WindowView];
+
+/** What a page knows of its window. */
+export interface WindowView {
+  hidden: boolean;
+  focused: boolean;
+}
 
 /** Runs the application's bridge script in a world of its own, before the page's code. */
 export function runBridgeWorld(
@@ -333,8 +346,8 @@ export function runBridgeWorld(
       }
       return;
     }
-    if (message[0] === "hidden") {
-      link.tell("hidden", message[1]);
+    if (message[0] === "window") {
+      link.tell("window", message[1]);
       return;
     }
     const reply = replies.get(message[1]);

@@ -36,14 +36,11 @@ function decryptString(encrypted: Buffer): string {
   return Buffer.concat([decipher.update(body), decipher.final()]).toString("utf8");
 }
 
-/** Many a Linux desktop has no keyring, and then nothing is protected. */
-const hasKeyring = process.env.SHELL_KEYRING !== "none";
-const isEncryptionAvailable = () => app.isReady() && hasKeyring;
-
 export const safeStorage = {
-  isEncryptionAvailable,
-  isAsyncEncryptionAvailable: async () => isEncryptionAvailable(),
-  getSelectedStorageBackend: () => (hasKeyring ? "gnome_libsecret" : "basic_text"),
+  isEncryptionAvailable: () => app.isReady(),
+  isAsyncEncryptionAvailable: async () => app.isReady(),
+  // With "basic_text" the desktop shell protects nothing, and says that it can't.
+  getSelectedStorageBackend: () => "gnome_libsecret",
   setUsePlainTextEncryption: () => {},
   encryptString,
   decryptString,

@@ -50,6 +50,7 @@ const hooks = {
   evaluate: (id: number, code: string) => windowOf(id).webContents.executeJavaScript(code, true),
   async click(id: number, selector: string, button?: "left" | "right") {
     const { x, y } = await centreOf(windowOf(id), selector);
+    windowOf(id).focus();
     await windowOf(id).webContents.click(x, y, button);
   },
   async hover(id: number, selector: string) {

@@ -17,6 +17,7 @@ import {
   runBridgeWorld,
   runPageWorld,
   type ShellMessage,
+  type WindowView,
 } from "./page-worlds.ts";
 import { platform } from "./platform.ts";
 import { screen } from "./screen.ts";
@@ -150,7 +151,7 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
   #view: PageView;
   #openHandler: ((details: Electron.HandlerDetails) => unknown) | undefined;
   #leaving: PromiseWithResolvers<boolean> | null = null;
-  #hidden = false;
+  #windowView: WindowView = { hidden: false, focused: false };
   readonly #heldKeys = new Set<string>();
 
   static fromId(id: number): WebContents | undefined {
@@ -474,7 +475,7 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
       if (!frame) return;
       socket.off("message", holdEarly);
       frame.socket = socket;
-      if (this.#hidden) this.#tellVisibility(frame);
+      this.#tellWindowView(frame);
       for (const bytes of frame.unsent.splice(0)) socket.send(bytes);
       const receive = (bytes: Buffer) =>
         this.#receive(frame, frame.connection === connection, socket, bytes);
@@ -738,15 +739,18 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
     ]);
   }
 
-  /** Its window is on the screen or not; a page that is never throttled is not told. */
-  setHidden(hidden: boolean): void {
-    if (this.preferences.backgroundThrottling === false || hidden === this.#hidden) return;
-    this.#hidden = hidden;
-    for (const frame of this.mainFrame.framesInSubtree) this.#tellVisibility(frame);
+  /** What its window became. A page that is never throttled always counts as seen. */
+  noteWindow(change: Partial<WindowView>): void {
+    const next = { ...this.#windowView, ...change };
+    if (this.preferences.backgroundThrottling === false) next.hidden = false;
+    const { hidden, focused } = this.#windowView;
+    if (next.hidden === hidden && next.focused === focused) return;
+    this.#windowView = next;
+    for (const frame of this.mainFrame.framesInSubtree) this.#tellWindowView(frame);
   }
 
-  #tellVisibility(frame: ShellFrame): void {
-    frame.post(wire.encode(["hidden", this.#hidden] satisfies ShellMessage));
+  #tellWindowView(frame: ShellFrame): void {
+    frame.post(wire.encode(["window", this.#windowView] satisfies ShellMessage));
   }
 
   async applyTheme(): Promise<void> {

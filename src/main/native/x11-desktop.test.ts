@@ -49,8 +49,9 @@ describe.skipIf(!hasDisplayServer)("on an X11 desktop", () => {
     const registerHotkey = createNativeHotkeyRegistrar({ logger: { info() {}, warn() {} } });
     registerHotkey(DEFAULT_CONFIG);
     const gestures = () => received.map(({ payload }) => `${payload.gesture} ${payload.phase}`);
-    const chord = (direction: "keydown" | "keyup") =>
-      xdotool(direction, "ctrl", direction, "super");
+    // All at once: on a busy machine the start of a program can take longer than a double tap may.
+    const chord = (...directions: ("keydown" | "keyup")[]) =>
+      xdotool(...directions.flatMap((direction) => [direction, "ctrl", direction, "super"]));
     try {
       // The listener says nothing when it is ready to hear: tap a key until it does.
       await vi.waitUntil(
@@ -65,12 +66,12 @@ describe.skipIf(!hasDisplayServer)("on an X11 desktop", () => {
       chord("keydown");
       await delay(1000);
       chord("keyup");
-      await vi.waitUntil(() => received.length >= 2);
+      await vi.waitUntil(() => received.length >= 2, { timeout: 5000 });
       expect(gestures()).toEqual(["hold-dictation down", "hold-dictation up"]);
       expect(received[1]?.payload.pressDurationMs).toBeGreaterThan(950);
 
       received.length = 0;
-      for (const direction of ["keydown", "keyup", "keydown", "keyup"] as const) chord(direction);
+      chord("keydown", "keyup", "keydown", "keyup");
       await delay(500);
       expect(gestures()).toEqual(["hold-dictation down", "latch-dictation down"]);
 
