@@ -1,0 +1,182 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type DevCloud, startDevCloud } from "../dev/cloud/server.ts";
+import { signIn } from "./harness/dictation.ts";
+import { keepOutOfLogs } from "./harness/private-texts.ts";
+import { waitFor } from "./harness/start-shell.ts";
+import { startTovrin, type TovrinRun } from "./harness/start-tovrin.ts";
+
+/** Between the last change and the moment when it is in the file. */
+const SAVED_MS = 1000;
+
+let cloud: DevCloud;
+let home: string;
+let tovrin: TovrinRun;
+
+async function start(): Promise<void> {
+  tovrin = startTovrin({ home, env: { TOVRIN_CLOUD_BASE_URL: cloud.baseUrl } });
+  await tovrin.waitForLine('"stage":"copilot-panel-warm-started"');
+}
+
+beforeAll(async () => {
+  cloud = await startDevCloud({ port: 0 });
+  home = mkdtempSync(join(tmpdir(), "tovrin-copilot-"));
+  await start();
+  await signIn(tovrin);
+});
+afterAll(async () => {
+  await tovrin?.stop();
+  await cloud?.stop();
+  rmSync(home, { recursive: true, force: true });
+});
+
+const inPanel = <Answer>(code: string) => tovrin.inPage<Answer>("copilot-panel", code);
+
+/** The open conversation, its questions and answers in turn. */
+const read = () =>
+  inPanel<string[]>(
+    `[...document.querySelectorAll("[data-turn]")].map(
+      (turn) => turn.querySelector("p, div").innerText.trim())`,
+  );
+const readTabs = () =>
+  inPanel<string[]>(`[...document.querySelectorAll("[role=tab]")].map((tab) => tab.innerText)`);
+
+const waitForFocus = (input: string) =>
+  waitFor(`the input "${input}" to have the keys`, () =>
+    inPanel<boolean>(`document.activeElement?.ariaLabel === ${JSON.stringify(input)}`),
+  );
+
+async function press(code: string): Promise<void> {
+  const { id } = await tovrin.window("copilot-panel");
+  await tovrin.shell.keyDown(id, code);
+  await tovrin.shell.keyUp(id, code);
+}
+
+/** Types into whatever has the keys, and sends. */
+async function ask(question: string): Promise<void> {
+  keepOutOfLogs(question);
+  await tovrin.shell.type((await tovrin.window("copilot-panel")).id, question);
+  await press("Enter");
+}
+
+const waitForAnswer = (text: string) =>
+  waitFor(`the answer "${text}"`, async () => (await read()).at(-1)?.includes(text));
+
+async function openQuestion(): Promise<void> {
+  await inPanel(`document.querySelector('[aria-label="New question"]').click()`);
+  await waitForFocus("Question");
+}
+
+it("answers two typed questions, and the second knows the first", async () => {
+  await tovrin.inPage("main", `document.getElementById("tab-copilot").click()`);
+  await waitFor("the button that opens the panel", () =>
+    tovrin.inPage<boolean>(
+      "main",
+      `[...document.querySelectorAll("#view-copilot button")].some((button) => {
+        button.click();
+        return true;
+      })`,
+    ),
+  );
+  await waitFor("the panel", async () => (await tovrin.window("copilot-panel")).visible);
+  await waitForFocus("Question");
+  await ask("what is the meeting about");
+  await waitForFocus("Follow-up question");
+  expect((await read())[0]).toBe("what is the meeting about");
+  await ask("and who else is coming");
+  await waitForAnswer("Earlier turns: 2");
+
+  expect(cloud.received.texts.at(-1)?.input.context?.conversation).toMatchObject([
+    { role: "user", content: "what is the meeting about" },
+    { role: "assistant" },
+  ]);
+  const { items } = await tovrin.inPage<{ items: { originalText: string }[] }>(
+    "main",
+    "api.listHistory({ limit: 10 })",
+  );
+  expect(items.map(({ originalText }) => originalText)).toEqual([
+    "and who else is coming",
+    "what is the meeting about",
+  ]);
+});
+
+it("has every chat again after a crash of the application, and answers in an old one", async () => {
+  for (const question of ["where is the second room", "when does the third train leave"]) {
+    await openQuestion();
+    await ask(question);
+    await waitForAnswer("What came with");
+  }
+  const tabs = await readTabs();
+  expect(tabs).toHaveLength(3);
+  await delay(SAVED_MS);
+  tovrin.process.kill("SIGKILL");
+  await tovrin.exited;
+
+  await start();
+  await waitFor("the stored chats", async () => (await readTabs()).length === 3);
+  expect(await readTabs()).toEqual(tabs);
+  await inPanel(`document.querySelectorAll("[role=tab]")[0].click()`);
+  await inPanel(`document.querySelector('[aria-label="Follow-up question"]').focus()`);
+  await ask("is it still on");
+  await waitForAnswer("Earlier turns: 4");
+  expect(await readTabs()).toEqual(tabs);
+  await inPanel(`document.querySelectorAll("[role=tab]")[1].click()`);
+  expect(await read()).toHaveLength(2);
+});
+
+it("brings the whole answer after its page crashed in the middle of it", async () => {
+  cloud.script.pieceDelayMs = 100;
+  await openQuestion();
+  await ask("tell me of the fourth floor");
+  await waitForAnswer("What came");
+  await tovrin.shell.crash((await tovrin.window("copilot-panel")).id);
+  await waitFor("the page to be back", () =>
+    readTabs().then(
+      ({ length }) => length > 0,
+      () => false,
+    ),
+  );
+  await waitForFocus("Follow-up question");
+  await waitForAnswer("Missing: nothing");
+  cloud.script.pieceDelayMs = 0;
+  await ask("and of the fifth");
+  await waitForAnswer("You asked: and of the fifth");
+});
+
+it("draws on while a long answer streams in, and keeps its start in sight", async () => {
+  const paragraph = "Some *words* of a `long` answer, and a [link](https://example.com/#a).\n\n";
+  const content = paragraph.repeat(220);
+  cloud.script.answerNext({
+    content,
+    delivery: "display",
+    deltas: content.match(/.{1,41}/gs) ?? [],
+  });
+  cloud.script.pieceDelayMs = 20;
+  await openQuestion();
+  await inPanel(`(() => {
+    let last = performance.now();
+    globalThis.longestPause = 0;
+    const look = (now) => {
+      longestPause = Math.max(longestPause, now - last);
+      last = now;
+      requestAnimationFrame(look);
+    };
+    requestAnimationFrame((now) => { last = now; look(now); });
+  })()`);
+  await ask("tell me everything about it");
+  await waitFor(
+    "the answer to be complete",
+    () => inPanel<boolean>(`!document.querySelector("main[aria-busy=true]")`),
+    60_000,
+  );
+  const { pause, top } = await inPanel<{ pause: number; top: number }>(`({
+    pause: longestPause,
+    top: document.querySelector("[data-turn=assistant-1]").getBoundingClientRect().top,
+  })`);
+  console.info(`The longest pause between two frames was ${Math.round(pause)} ms.`);
+  expect(top).toBeLessThan(200);
+  expect(pause).toBeLessThan(100);
+});
