@@ -52,8 +52,9 @@ export function openPanelAnswer(recording: VoiceRecording, transcript: string): 
 
   const panelAnswer: PanelAnswer = {
     write(text) {
+      if (isEnded) return;
       void session.then((sessionId) => {
-        if (!sessionId || isEnded) return;
+        if (!sessionId) return;
         const streaming = { transport: "realtime", streamState: "streaming" } as const;
         bridge().copilotChatPanelStream({ sessionId, text, ...streaming });
       });
