@@ -67,14 +67,24 @@ export function selectScreenshotFromSources(
   };
 }
 
-/** The windows by name and icon. A picture is drawn for the one that is wanted. */
-export async function listWindowSources(): Promise<DesktopSource[]> {
-  const options = { includeThumbnails: false, includeWindowMeta: true, includeWindowIcons: true };
+/** The window in front; null where the system doesn't tell. */
+export async function readFrontWindow(): Promise<ActiveWindowInfo | null> {
   try {
-    return await bridge().getDesktopSources(["window"], options);
+    const window = await bridge().getActiveWindowInfo();
+    const names = [window.title, window.processName, window.hwnd];
+    return names.some((name) => trimmed(name) !== "") || window.pid !== null ? window : null;
   } catch {
-    return [];
+    return null;
   }
+}
+
+/** The window by name and icon, among all that can be captured. Its picture is drawn on demand. */
+export async function findWindowSource(window: WindowNames | null): Promise<ScreenshotSeed> {
+  // No list could tell which one it is, and some systems ask the user before they give one.
+  if (!window) throw new Error("Active window source not found.");
+  const options = { includeThumbnails: false, includeWindowMeta: true, includeWindowIcons: true };
+  const sources = await bridge().getDesktopSources(["window"], options);
+  return selectScreenshotFromSources(window, sources);
 }
 
 export async function photographSource(seed: ScreenshotSeed): Promise<ScreenshotSeed> {

@@ -11,13 +11,12 @@ import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
 import type { SelectedTextCapture } from "../../../src/shared/native/selected-text-capture.ts";
-import { trimmed } from "../../../src/shared/trimmed.ts";
 import { awaitWithTimeout } from "../await-with-timeout.ts";
 import {
-  listWindowSources,
+  findWindowSource,
   photographSource,
+  readFrontWindow,
   type ScreenshotSeed,
-  selectScreenshotFromSources,
 } from "./active-window-source.ts";
 import { createEmptySelectedTextCapture } from "./selected-text.ts";
 
@@ -43,14 +42,6 @@ export interface ResolvedCopilotContext {
   screenshotSeed: ScreenshotSeed | null;
 }
 
-async function readWindow(): Promise<ActiveWindowInfo | null> {
-  const window = await bridge().getActiveWindowInfo();
-  const { title, processName, hwnd, pid } = window;
-  // Where nothing can be read, the controller answers an empty record.
-  const isKnown = [title, processName, hwnd].some((name) => trimmed(name) !== "") || pid !== null;
-  return isKnown ? window : null;
-}
-
 function readSelection(window: ActiveWindowInfo | null): Promise<SelectedTextCapture> {
   const target = window?.hwnd ? { targetHwnd: window.hwnd } : {};
   return bridge().captureSelectedText({ allowClipboardFallback: true, ...target });
@@ -68,10 +59,8 @@ export function createCopilotContextSnapshot(): CopilotContextSnapshot {
     appendTraceDetailTiming(stageTimings, `prefetch_${name}`, startedAtMs);
     return captured;
   }
-  const windowInfo = capture("window_info", readWindow(), () => null);
-  const source = Promise.all([windowInfo, listWindowSources()]).then(([window, sources]) =>
-    selectScreenshotFromSources(window, sources),
-  );
+  const windowInfo = capture("window_info", readFrontWindow(), () => null);
+  const source = windowInfo.then(findWindowSource);
   return {
     windowInfo,
     selectedText: capture("selected_text", windowInfo.then(readSelection), (error) =>

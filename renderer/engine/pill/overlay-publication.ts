@@ -1,4 +1,3 @@
-import type { DesktopSource } from "../../../src/shared/copilot/desktop-sources.ts";
 import type { VoiceSessionTask } from "../../../src/shared/engine/voice-types.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
@@ -12,9 +11,9 @@ import {
   normalizeWaveformLevel,
 } from "../audio/level-meter.ts";
 import {
-  listWindowSources,
+  findWindowSource,
+  readFrontWindow,
   type ScreenshotSeed,
-  selectScreenshotFromSources,
 } from "../copilot/active-window-source.ts";
 import { onStatusChange } from "../state/dictation-panel.ts";
 import {
@@ -151,39 +150,21 @@ function storeAppBadge(window: ActiveWindowInfo | null, seed: ScreenshotSeed | n
   publishOverlayState();
 }
 
-function findSource(
-  window: ActiveWindowInfo | null,
-  sources: readonly DesktopSource[],
-): ScreenshotSeed | null {
-  try {
-    return selectScreenshotFromSources(window, sources);
-  } catch {
-    return null;
-  }
-}
-
-async function readActiveWindow(): Promise<ActiveWindowInfo | null> {
-  try {
-    return await bridge().getActiveWindowInfo();
-  } catch {
-    return null;
-  }
-}
-
 /** Shows which application a dictation will go to, first by name and then with its icon. */
 export function startOverlayAppBadgeCapture(): void {
   const { recording } = state;
-  const frontWindow = readActiveWindow();
+  const frontWindow = readFrontWindow();
   recording.frontWindow = frontWindow;
   const show = (window: ActiveWindowInfo | null, seed: ScreenshotSeed | null) => {
     // A newer capture may have begun, or the recording have ended.
     if (isCurrent(recording) && recording.frontWindow === frontWindow) storeAppBadge(window, seed);
   };
   show(null, null);
-  void frontWindow.then((window) => show(window, null));
-  void Promise.all([frontWindow, listWindowSources()]).then(([window, sources]) =>
-    show(window, findSource(window, sources)),
-  );
+  void frontWindow.then(async (window) => {
+    show(window, null);
+    const source = await findWindowSource(window).catch(() => null);
+    if (source) show(window, source);
+  });
 }
 
 export function setOverlayWaveformLevel(level: number): number {

@@ -30,7 +30,7 @@ vi.mock("electron", () => {
   return { desktopCapturer: { getSources }, session: {}, BrowserWindow: {} };
 });
 vi.mock("../native/active-window.ts", () => ({
-  getActiveWindowInfo: async () => ({ hwnd: desktop.front.shift() ?? null, title: "Mail" }),
+  getActiveWindowInfo: async () => ({ hwnd: desktop.front.shift() ?? null }),
 }));
 vi.mock("../native/activate-window.ts", () => ({
   activateWindowByHwnd: async (hwnd: string) => hwnd !== "gone",
@@ -95,6 +95,7 @@ describe("selected text", () => {
   it.each([
     [["1", "1"], undefined, "ok", "hwnd:1"],
     [["1", "2"], undefined, "source_changed", "hwnd:2"],
+    [["1", ""], undefined, "source_changed", ""],
     [[], "gone", "source_changed", ""],
     [["1"], "2", "source_changed", "hwnd:1"],
     [["2", "2", "2"], "2", "ok", "hwnd:2"],

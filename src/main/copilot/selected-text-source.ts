@@ -38,12 +38,14 @@ export async function captureSelectedTextWithSource(
   options: SelectedTextCaptureOptions,
 ): Promise<SelectedTextCapture> {
   const before = await readWindowInFront();
+  const message = "Foreground window changed during selected-text capture.";
+  // Whatever could be read there would not count, and reading it may take a keystroke.
+  if (!before.identity) return sourceChanged(message, before);
   const reading = await captureSelectedTextForCopilot(options).catch((error: unknown) =>
     createSelectedTextCaptureResult({ error: errorMessage(error) }),
   );
   const after = await readWindowInFront();
-  if (!after.identity || after.identity !== before.identity) {
-    const message = "Foreground window changed during selected-text capture.";
+  if (after.identity !== before.identity) {
     const { method, clipboardChanged, clipboardRestored, elapsedMs } = reading;
     const done = { method, clipboardChanged, clipboardRestored, elapsedMs };
     return { ...sourceChanged(message, after), ...done };
