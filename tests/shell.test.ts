@@ -275,6 +275,17 @@ test("keys reach a page by their place on the keyboard", async () => {
   expect(await inPage("three", "document.activeElement.tagName")).toBe("BODY");
 });
 
+test("a page that hangs is noticed once it leaves a key unanswered", async () => {
+  await inPage(
+    "five",
+    "void setTimeout((end) => { while (Date.now() < end); }, 0, Date.now() + 6500)",
+  );
+  await run.shell.keyDown(ids.get("five") ?? 0, "Escape");
+  expect(events("five").map(({ what }) => what)).toEqual(
+    expect.arrayContaining(["unresponsive", "responsive"]),
+  );
+});
+
 test("a crashed page is reported, and works again after its reload", async () => {
   await run.shell.crash(ids.get("four") ?? 0);
   expect(await waitForEvent("render-process-gone", "four")).toMatchObject({ reason: "crashed" });

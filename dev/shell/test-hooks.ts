@@ -51,13 +51,13 @@ const hooks = {
   async click(id: number, selector: string, button?: "left" | "right") {
     const { x, y } = await centreOf(windowOf(id), selector);
     windowOf(id).focus();
-    await windowOf(id).webContents.click(x, y, button);
+    await windowOf(id).webContents.input.click(x, y, button);
   },
   async hover(id: number, selector: string) {
     const { x, y } = await centreOf(windowOf(id), selector);
     const bounds = windowOf(id).getBounds();
     screen.moveCursor({ x: Math.round(bounds.x + x), y: Math.round(bounds.y + y) });
-    await windowOf(id).webContents.sendPointer("mouseMoved", x, y, "none");
+    await windowOf(id).webContents.input.point("mouseMoved", x, y, "none");
   },
   /** Drags what matches by so many pixels; the window may follow the pointer. */
   async drag(id: number, selector: string, byX: number, byY: number) {
@@ -71,7 +71,7 @@ const hooks = {
       const x = Math.round(grip.x + byX * share);
       const y = Math.round(grip.y + byY * share);
       screen.moveCursor({ x: start.x + x, y: start.y + y });
-      await window.webContents.sendPointer(type, x, y);
+      await window.webContents.input.point(type, x, y);
     };
     await pointTo(0, "mousePressed");
     for (let step = 1; step <= DRAG_STEPS; step += 1) {
@@ -80,10 +80,10 @@ const hooks = {
     }
     await pointTo(1, "mouseReleased");
   },
-  type: (id: number, text: string) => windowOf(id).webContents.insertText(text),
+  type: (id: number, text: string) => windowOf(id).webContents.input.insertText(text),
   /** Keys by their place on a US keyboard, such as "ControlRight"; the page gets real events. */
-  keyDown: (id: number, code: string) => windowOf(id).webContents.sendKey("keyDown", code),
-  keyUp: (id: number, code: string) => windowOf(id).webContents.sendKey("keyUp", code),
+  keyDown: (id: number, code: string) => windowOf(id).webContents.input.key("keyDown", code),
+  keyUp: (id: number, code: string) => windowOf(id).webContents.input.key("keyUp", code),
   async screenshot(id: number, file: string) {
     writeFileSync(file, (await windowOf(id).webContents.capturePage()).toPNG());
   },

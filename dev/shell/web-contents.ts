@@ -10,6 +10,7 @@ import { clipboard } from "./clipboard.ts";
 import { answerRequest, ipcMain } from "./ipc-main.ts";
 import { nativeImage } from "./native-image.ts";
 import { nativeTheme } from "./native-theme.ts";
+import { PageInput } from "./page-input.ts";
 import {
   type BridgeSettings,
   createWorldLink,
@@ -23,12 +24,9 @@ import { platform } from "./platform.ts";
 import { screen } from "./screen.ts";
 import { askForDisplay, askPermission, session } from "./session.ts";
 import { shellEvent } from "./shell-event.ts";
-import { describeKey, modifierBits } from "./us-keyboard.ts";
 import { ShellFrame } from "./web-frame.ts";
 import { createWire } from "./wire.ts";
 
-/** The browser itself waits three times as long. */
-const INPUT_TIMEOUT_MS = 5000;
 const CRASH_TIMEOUT_MS = 500;
 /** The browser itself gives a hanging page a second for its last words, and half a one more. */
 const UNLOAD_TIMEOUT_MS = 2000;
@@ -134,6 +132,10 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
   readonly session = session.defaultSession;
   ready: Promise<void>;
   readonly preferences: Electron.WebPreferences;
+  readonly input = new PageInput(
+    (method, params) => this.#send(method, params),
+    (isResponsive) => this.emit(isResponsive ? "responsive" : "unresponsive"),
+  );
 
   #send: Chromium["send"] = () => Promise.reject(new Error("The page has not been opened yet."));
   readonly #token = randomUUID();
@@ -152,7 +154,6 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
   #openHandler: ((details: Electron.HandlerDetails) => unknown) | undefined;
   #leaving: PromiseWithResolvers<boolean> | null = null;
   #windowView: WindowView = { hidden: false, focused: false };
-  readonly #heldKeys = new Set<string>();
 
   static fromId(id: number): WebContents | undefined {
     return live.get(id);
@@ -438,21 +439,6 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
     this.emit("render-process-gone", shellEvent({}), { reason, exitCode });
   }
 
-  /** A page that hangs is noticed only by input that it leaves unanswered. */
-  async #sendInput(method: string, params: object): Promise<void> {
-    let isHung = false;
-    const late = setTimeout(() => {
-      isHung = true;
-      this.emit("unresponsive");
-    }, INPUT_TIMEOUT_MS).unref();
-    try {
-      await this.#send(`Input.${method}`, params);
-    } finally {
-      clearTimeout(late);
-    }
-    if (isHung) this.emit("responsive");
-  }
-
   #onAnnouncement(params: Record<string, unknown>): void {
     const frame = this.#frames.get(this.#worlds.get(Number(params.executionContextId)) ?? "");
     const { connection, failure } = JSON.parse(String(params.payload));
@@ -651,41 +637,19 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
   }
 
   insertText(text: string): Promise<void> {
-    return this.#sendInput("insertText", { text });
-  }
-
-  /** A real click: the page cannot tell it from a person's. */
-  async click(x: number, y: number, button: "left" | "right" = "left"): Promise<void> {
-    await this.sendPointer("mouseMoved", x, y, "none");
-    await this.sendPointer("mousePressed", x, y, button);
-    await this.sendPointer("mouseReleased", x, y, button);
-  }
-
-  /** One event of a pointer whose button is held down before it or after it. */
-  async sendPointer(type: string, x: number, y: number, button = "left"): Promise<void> {
-    await this.#sendInput("dispatchMouseEvent", { type, x, y, button, clickCount: 1 });
-  }
-
-  /** One key goes down or up; those that are down stay so for the next ones. */
-  async sendKey(type: "keyDown" | "keyUp", code: string): Promise<void> {
-    if (type === "keyDown") this.#heldKeys.add(code);
-    else this.#heldKeys.delete(code);
-    const modifiers = modifierBits(this.#heldKeys);
-    const key = describeKey(code, modifiers);
-    const kind = type === "keyDown" && key.text === undefined ? "rawKeyDown" : type;
-    await this.#sendInput("dispatchKeyEvent", { type: kind, modifiers, ...key });
+    return this.input.insertText(text);
   }
 
   undo(): void {
-    this.#edit("undo");
+    this.input.edit("undo");
   }
 
   redo(): void {
-    this.#edit("redo");
+    this.input.edit("redo");
   }
 
   selectAll(): void {
-    this.#edit("selectAll");
+    this.input.edit("selectAll");
   }
 
   copy(): void {
@@ -693,7 +657,7 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
   }
 
   cut(): void {
-    void this.#copySelection().then(() => this.#edit("cut"));
+    void this.#copySelection().then(() => this.input.edit("cut"));
   }
 
   paste(): void {
@@ -709,12 +673,6 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
         : String(getSelection());
     })()`);
     if (text) await clipboard.writeText(String(text));
-  }
-
-  #edit(command: string): void {
-    this.#send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command] }).catch(
-      () => {},
-    );
   }
 
   async applyView(view = this.#view): Promise<void> {
