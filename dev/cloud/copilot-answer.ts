@@ -3,10 +3,11 @@ import { readPicture } from "./picture-text.ts";
 
 const MAX_LINES_OF_A_PICTURE = 20;
 
-// There is no language model here. "Write …" gets the rest to insert; any other question gets what
-// came with it, so that a person and a test can see whether everything arrived.
+// There is no language model here. "Write …" and "Tell them …" get the rest to insert; any other
+// question gets what came with it, so that a person and a test can see whether everything arrived.
 
-const dictatedIn = (words: string) => /^(?:please )?write (?:that )?(.+)/is.exec(words)?.[1];
+const dictatedIn = (words: string) =>
+  /^(?:please )?(?:write|tell (?:him|her|them)) (?:that )?(.+)/is.exec(words)?.[1];
 
 export const copilotDelivery = (words: string): OutputDelivery =>
   dictatedIn(words) ? "insert" : "display";
