@@ -127,6 +127,19 @@ it("has every chat again after a crash of the application, and answers in an old
   expect(await read()).toHaveLength(2);
 });
 
+it("keeps what was typed just before the application quits", async () => {
+  await openQuestion();
+  keepOutOfLogs("half a question about trains");
+  const { id } = await tovrin.window("copilot-panel");
+  await tovrin.shell.type(id, "half a question about trains");
+  await tovrin.stop();
+  await start();
+  await waitFor("the half-written question", () =>
+    inPanel<boolean>(`[...document.querySelectorAll("textarea")].some(
+      ({ value }) => value === "half a question about trains")`),
+  );
+});
+
 it("brings the whole answer after its page crashed in the middle of it", async () => {
   cloud.script.pieceDelayMs = 100;
   await openQuestion();
