@@ -20,6 +20,10 @@ type StoredPreferences = {
   preferences: CloudSharedPreferences;
 };
 
+/** Without the digits that are taken for letters. */
+const referralCodeOf = (userId: string) =>
+  userId.slice(0, 10).replaceAll("0", "g").replaceAll("1", "h");
+
 export type Accounts = ReturnType<typeof createAccounts>;
 
 export function createAccounts(script: Script) {
@@ -81,7 +85,7 @@ export function createAccounts(script: Script) {
       const now = new Date();
       return {
         tier: profile.tier,
-        entitlements: { meetingCloudAccess: isPro },
+        entitlements: { meetingCloudAccess: isPro, ...script.entitlements },
         usage: {
           cloudDictation: {
             usedWords: usedWords.get(profile.userId) ?? 0,
@@ -98,7 +102,7 @@ export function createAccounts(script: Script) {
         },
         resetAt: new Date(Date.UTC(now.getUTCFullYear(), now.getUTCMonth() + 1)).toISOString(),
         referral: {
-          shareUrl: `https://tovrin.example/join/${profile.userId}`,
+          shareUrl: `https://www.tovrin.invalid/r/${referralCodeOf(profile.userId)}`,
           joinedCount: 0,
           qualifiedCount: 0,
         },

@@ -1,3 +1,4 @@
+import type { Entitlements } from "../../src/shared/cloud/account.ts";
 import type { OutputDelivery } from "../../src/shared/cloud/protocol.ts";
 
 /** What a test wants the next voice or text request to end with. What is left out happens for real. */
@@ -44,6 +45,8 @@ export function createScript() {
     refuseTaskChanges: false,
     /** What every cloud meeting is allowed, in place of what the account has left. */
     meetingSeconds: null as number | null,
+    /** Rights that accounts have, or lack, other than by their plan. */
+    entitlements: {} as Partial<Entitlements>,
     /** How many questions an account has each month. */
     copilotQuestions: 50,
     /** Between the pieces of an answer, which are all sent at once when it is 0. */
