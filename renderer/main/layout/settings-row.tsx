@@ -20,12 +20,12 @@ export function SettingsRow({
 }: SettingsRowProps) {
   return (
     <div className={classNames("grid gap-3", className)}>
-      <div className="flex flex-col gap-3 md:flex-row md:items-center md:justify-between md:gap-6">
+      <div className="flex flex-col gap-3 sm:flex-row sm:items-center sm:justify-between sm:gap-6">
         <div className="grid min-w-0 gap-0.5">
           {title && <RowTitle>{title}</RowTitle>}
           {description && <RowDescription>{description}</RowDescription>}
         </div>
-        {control && <div className="flex shrink-0 items-center md:justify-end">{control}</div>}
+        {control && <div className="flex shrink-0 items-center sm:justify-end">{control}</div>}
       </div>
       {children}
     </div>
