@@ -1,5 +1,6 @@
+import type { WebContents } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
-import type { OperationFailure } from "../../shared/ipc/operation-result.ts";
+import type { OperationFailure, OperationResult } from "../../shared/ipc/operation-result.ts";
 import type {
   AppConfig,
   CleanupRules,
@@ -18,6 +19,7 @@ import { validateHotkeySettings } from "../../shared/settings/hotkey-grammar.ts"
 import { simplemerge } from "../../shared/settings/simplemerge.ts";
 import { denyFeature, getAuthState, hasEntitlement } from "../account/cloud-auth.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
+import { whenPageLeaves } from "../cloud/page-departure.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
 import { registerHotkey } from "../native/hotkeys.ts";
 import { persistConfigWithSharedSync, persistLocalConfig } from "./persist-settings.ts";
@@ -155,6 +157,19 @@ function saveHotkeys(ctx: IpcHandlerContext, input: Partial<HotkeySettings>) {
   } as const;
 }
 
+let stopWatchingPage = () => {};
+
+/** A page that goes in the middle of it would leave every hotkey dead. */
+function setHotkeyCapture(page: WebContents, active: boolean): OperationResult {
+  stopWatchingPage();
+  if (active) {
+    stopWatchingPage = whenPageLeaves(page, () => registerHotkey.setCaptureMode(false));
+  }
+  return registerHotkey.setCaptureMode(active)
+    ? { success: true }
+    : { success: false, error: "The hotkey listener is not ready for capture." };
+}
+
 async function resetSettings(ctx: IpcHandlerContext, patch: DeepPartial<AppConfig>) {
   const next = simplemerge(ctx.getConfig(), patch);
   const { saved, cloudSync } = await persistConfigWithSharedSync(ctx, next, { redo: "all" });
@@ -169,13 +184,11 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
 
   registry.handle("get-config", () => ctx.getConfig());
   registry.handle("get-runtime-policy", () => ctx.getRuntimePolicy());
-  registry.handle("hotkeys-capture-mode", (_sender, active) =>
-    forPreferences(() =>
-      registerHotkey.setCaptureMode(active)
-        ? { success: true }
-        : { success: false, error: "The hotkey listener is not ready for capture." },
-    ),
-  );
+  registry.handle("hotkeys-capture-mode", (page, active) => {
+    // Whoever has signed out meanwhile must still be able to end it.
+    if (active && !hasEntitlement(ctx, "preferencesAccess")) return denyFeature(SIGN_IN);
+    return setHotkeyCapture(page.sender, active);
+  });
   registry.handle("save-user-context", (_sender, profile) =>
     forPreferences(() => saveUserContext(ctx, profile), SIGN_IN_FOR_CONTEXT),
   );
