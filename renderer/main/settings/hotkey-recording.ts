@@ -88,9 +88,12 @@ export function readKeysFor(target: NonNullable<HotkeyRecordingTarget>): () => v
     window.removeEventListener("keydown", onKeyDown, true);
     window.removeEventListener("keyup", onKeyUp, true);
     window.removeEventListener("blur", stopHotkeyRecording);
-    if (getTarget() === null)
+    // The page may go in the middle of a recording.
+    if (getTarget() === target) setTarget(null);
+    if (getTarget() === null) {
       bridge()
         .setHotkeysCaptureMode(false)
         .catch(() => {});
+    }
   };
 }

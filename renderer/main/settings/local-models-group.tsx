@@ -5,8 +5,9 @@ import { SettingsCard } from "../layout/settings-card.tsx";
 import { useRuntimeStateField } from "../state/runtime-state.ts";
 import { LocalModelCard } from "./local-model-card.tsx";
 import { createModelTarget, useModelFiles } from "./local-model-files.ts";
-import { downloadLocalModel, refreshLocalModel } from "./local-model-status.ts";
+import { downloadLocalModel } from "./local-model-status.ts";
 import { ModelFilesDialog } from "./model-files-dialog.tsx";
+import { transcriptionSection } from "./sections/transcription-section.ts";
 import {
   type LocalModelDownloadState,
   type LocalModelUiStatus,
@@ -35,7 +36,7 @@ function describeUse(isInUse: boolean, isReady: boolean): string {
 /** The two models that dictation on this computer stands on. */
 export function LocalModelsGroup() {
   const { draft, change } = useSettingsSection("transcription");
-  const savedMode = useRuntimeStateField("config")?.routing.transcription.mode;
+  const saved = useRuntimeStateField("config");
   const dictationStatus = useSettingsUiStore((store) => store.transcriptionLocalModelStatus);
   const dictationDownload = useSettingsUiStore((store) => store.transcriptionDownloadState);
   const cleanupStatus = useSettingsUiStore((store) => store.offlineCleanupModelStatus);
@@ -43,7 +44,7 @@ export function LocalModelsGroup() {
   const files = useModelFiles();
   const dictation = createModelTarget("dictation", draft.localModel);
   const cleanup = createModelTarget("cleanup");
-  const isInUse = savedMode === "local";
+  const isInUse = saved !== null && transcriptionSection.project(saved).mode === "local";
   const shown =
     dictationStatus.modelId === draft.localModel
       ? { status: dictationStatus, download: dictationDownload }
@@ -74,10 +75,7 @@ export function LocalModelsGroup() {
             aria-label="Dictation model"
             className="max-w-sm"
             value={draft.localModel}
-            onChange={({ target }) => {
-              change({ localModel: target.value });
-              refreshLocalModel("dictation", target.value);
-            }}
+            onChange={({ target }) => change({ localModel: target.value })}
           >
             {LOCAL_DICTATION_MODEL_CATALOG.map(({ id, label, sizeLabel }) => (
               <option key={id} value={id}>

@@ -1,4 +1,5 @@
 import { ChevronDown, Plus, Trash2 } from "lucide-react";
+import { useRef } from "react";
 import { Button } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/checkbox.tsx";
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "../../ui/collapsible.tsx";
@@ -14,7 +15,7 @@ const FLAG_LABELS: Record<CleanupEditorRow["flags"], string> = {
   gi: "All, ignore case",
   gip: "All, preserve case",
 };
-const COLUMNS = "md:grid-cols-[1fr_1fr_6rem_11rem_2rem]";
+const COLUMNS = "sm:grid-cols-[1.3fr_1fr_5rem_10.5rem_2rem]";
 
 interface RuleRowProps {
   rule: CleanupEditorRow;
@@ -41,14 +42,14 @@ function RuleRow({ rule, onChange, onDelete }: RuleRowProps) {
       />
       {/* biome-ignore lint/a11y/noLabelWithoutControl: the checkbox is a button of the kit */}
       <label
-        className="flex items-center gap-2 text-sm md:justify-center"
+        className="flex items-center gap-2 text-sm sm:justify-center"
         title="Matches whole words only: the pattern gets the word boundary \b on both sides."
       >
         <Checkbox
           checked={rule.wholeWord}
           onCheckedChange={(checked) => onChange({ wholeWord: checked === true })}
         />
-        <span className="md:sr-only">Whole word</span>
+        <span className="sm:sr-only">Whole word</span>
       </label>
       <NativeSelect
         aria-label="Flags"
@@ -80,6 +81,8 @@ export interface ReplaceRulesEditorProps {
 
 export function ReplaceRulesEditor({ rules, onChange }: ReplaceRulesEditorProps) {
   const isOpen = useSettingsUiStore((store) => store.cleanupRulesExpanded);
+  const list = useRef<HTMLUListElement>(null);
+  const addButton = useRef<HTMLButtonElement>(null);
   const setOpen = (cleanupRulesExpanded: boolean) =>
     useSettingsUiStore.setState({ cleanupRulesExpanded });
   return (
@@ -98,7 +101,7 @@ export function ReplaceRulesEditor({ rules, onChange }: ReplaceRulesEditorProps)
           {rules.length > 0 && (
             <div
               aria-hidden
-              className={`sticky top-0 z-1 hidden gap-2 bg-card py-1 text-muted-foreground text-xs md:grid ${COLUMNS}`}
+              className={`sticky top-0 z-1 hidden gap-2 bg-card py-1 text-muted-foreground text-xs sm:grid ${COLUMNS}`}
             >
               <span>Pattern</span>
               <span>Replace with</span>
@@ -107,28 +110,34 @@ export function ReplaceRulesEditor({ rules, onChange }: ReplaceRulesEditorProps)
               <span className="sr-only">Delete</span>
             </div>
           )}
-          <ul>
+          <ul ref={list}>
             {rules.map((rule, index) => (
               <RuleRow
                 // biome-ignore lint/suspicious/noArrayIndexKey: rules have no name but their place
                 key={index}
                 rule={rule}
-                onChange={(changes) =>
-                  onChange(rules.map((other, i) => (i === index ? { ...rule, ...changes } : other)))
-                }
-                onDelete={() => onChange(rules.filter((_, i) => i !== index))}
+                onChange={(changes) => onChange(rules.with(index, { ...rule, ...changes }))}
+                onDelete={() => {
+                  // The next rule moves up under the pointer and the focus; the last one has none.
+                  if (index === rules.length - 1) addButton.current?.focus();
+                  onChange(rules.toSpliced(index, 1));
+                }}
               />
             ))}
           </ul>
           {rules.length === 0 && <DescriptionText>No replace rules yet</DescriptionText>}
         </div>
         <Button
+          ref={addButton}
           variant="outline"
           size="sm"
           className="justify-self-start"
           onClick={() => {
-            setOpen(true);
             onChange([...rules, NEW_RULE]);
+            // Below a long list the new rule would not even be seen.
+            requestAnimationFrame(() =>
+              list.current?.lastElementChild?.querySelector("input")?.focus(),
+            );
           }}
         >
           <Plus className="size-4" />

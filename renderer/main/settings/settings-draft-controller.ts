@@ -170,12 +170,6 @@ export function createSettingsDraftController(sections: Sections) {
       enqueue(() => runReset(SETTINGS_DRAFT_SECTIONS, "all settings reset", action)),
     setStatus,
     getDirtySections: () => SETTINGS_DRAFT_SECTIONS.filter(isDirty),
-    /** What a page would show without the user's changes. */
-    getSavedDraft<Section extends SettingsDraftSection>(
-      key: Section,
-    ): SettingsDraft<Section> | null {
-      return saved && (sectionOf(key).project(saved) as SettingsDraft<Section>);
-    },
   };
 }
 

@@ -1,4 +1,5 @@
 import { TriangleAlert } from "lucide-react";
+import { type FocusEvent, useLayoutEffect, useRef, useState } from "react";
 import type { SettingsSectionId } from "../../../src/shared/settings/app-config.ts";
 import { Button } from "../../ui/button.tsx";
 import type { SaveHint } from "./local-model-save-hint.ts";
@@ -25,6 +26,25 @@ function SettingsSaveHint({ hint, onReveal }: { hint: SaveHint; onReveal: () => 
   );
 }
 
+/** The bar goes when all is saved; the focus then returns to the control that it came from. */
+function useReturnedFocus() {
+  const bar = useRef<HTMLDivElement>(null);
+  const origin = useRef<HTMLElement | null>(null);
+  useLayoutEffect(() => {
+    const element = bar.current;
+    return () => {
+      if (element?.contains(document.activeElement)) origin.current?.focus({ preventScroll: true });
+    };
+  }, []);
+  return {
+    ref: bar,
+    onFocus({ currentTarget, relatedTarget }: FocusEvent) {
+      if (currentTarget.contains(relatedTarget)) return;
+      origin.current = relatedTarget instanceof HTMLElement ? relatedTarget : null;
+    },
+  };
+}
+
 export interface SettingsSaveBarProps {
   page: SettingsSectionId;
   section: SettingsDraftSection;
@@ -32,15 +52,34 @@ export interface SettingsSaveBarProps {
 
 export function SettingsSaveBar({ page, section }: SettingsSaveBarProps) {
   const hint = useSaveHint(page);
+  const [isSaving, setSaving] = useState(false);
+  const focus = useReturnedFocus();
   const reveal = () => revealSettingsTarget(hint.cardId, hint.actionId);
+  const save = async () => {
+    setSaving(true);
+    await saveSettingsPage(page);
+    setSaving(false);
+  };
   return (
-    <div className="slide-in-from-bottom-2 fade-in absolute inset-x-0 bottom-0 z-10 animate-in border-t bg-card px-6 py-3 duration-200">
+    <div
+      {...focus}
+      className="slide-in-from-bottom-2 fade-in absolute inset-x-0 bottom-0 z-10 animate-in border-t bg-card px-6 py-3 duration-200"
+    >
       <div className="mx-auto flex max-w-[980px] flex-wrap items-center justify-between gap-3">
-        <div className="flex min-w-0 items-center gap-2 text-sm">
+        <div className="flex min-w-0 flex-1 basis-72 items-center gap-2 text-sm">
           {hint.blocked && <TriangleAlert aria-hidden className="size-4 shrink-0 text-primary" />}
           <p id={GUIDANCE_ID}>
             <SettingsSaveHint hint={hint} onReveal={reveal} />
           </p>
+          {isSaving && (
+            // Most saves are over before it shows.
+            <span
+              role="status"
+              className="fade-in-0 animate-in fill-mode-both text-muted-foreground delay-150"
+            >
+              Saving...
+            </span>
+          )}
         </div>
         <div className="ml-auto flex gap-2">
           <Button variant="outline" onClick={() => settingsDraftController.discard(section)}>
@@ -49,8 +88,9 @@ export function SettingsSaveBar({ page, section }: SettingsSaveBarProps) {
           <Button
             aria-describedby={GUIDANCE_ID}
             aria-disabled={hint.blocked}
-            className={hint.blocked ? "opacity-60" : ""}
-            onClick={() => (hint.blocked ? reveal() : saveSettingsPage(page))}
+            // It leads to what is missing, so it can be pressed all the same.
+            className="aria-disabled:pointer-events-auto aria-disabled:opacity-60"
+            onClick={hint.blocked ? reveal : save}
           >
             Save changes
           </Button>

@@ -24,7 +24,7 @@ function UsageCard({ usage, resetDate }: { usage: AccountProfile["usage"]; reset
           : "Tracks your cloud usage for the current month"
       }
     >
-      <ul className="grid gap-6 md:grid-cols-2">
+      <ul className="grid gap-6 sm:grid-cols-2">
         {buildUsageMeters(usage).map(({ label, value, percent }) => (
           <li key={label} className="grid content-start gap-2">
             <RowTitle className="text-sm">{label}</RowTitle>

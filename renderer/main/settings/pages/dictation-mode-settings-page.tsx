@@ -187,10 +187,13 @@ function LiveTranscriptCard() {
 export function DictationModeSettingsPage({ isActive, onOpenResetDialog }: SettingsPageProps) {
   const { draft, change } = useSettingsSection("transcription");
   const { cloudAccess } = useRuntimeStateField("authState").entitlements;
+  const { localModel } = draft;
+  // Also when a discard, a reset or another computer brings another model back.
   useEffect(() => {
-    if (!isActive) return;
-    refreshLocalModel("dictation");
-    refreshLocalModel("cleanup");
+    if (isActive) refreshLocalModel("dictation", localModel);
+  }, [isActive, localModel]);
+  useEffect(() => {
+    if (isActive) refreshLocalModel("cleanup");
   }, [isActive]);
 
   return (
@@ -205,8 +208,11 @@ export function DictationModeSettingsPage({ isActive, onOpenResetDialog }: Setti
           title="AI rewrite"
           description={
             <>
-              During a recording, press <Keycap size="compact">`</Keycap>
-              <span className="sr-only">Backtick</span> to toggle AI rewrite.
+              During a recording, press{" "}
+              <Keycap size="compact">
+                <span aria-hidden>`&nbsp;</span>Backtick
+              </Keycap>{" "}
+              to toggle AI rewrite.
             </>
           }
         >

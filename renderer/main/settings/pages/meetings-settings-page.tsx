@@ -40,7 +40,7 @@ function MeetingModelCard() {
       </SettingsRow>
       <SettingsRow
         title="Download status"
-        description={status.text}
+        description={<span role="status">{status.text}</span>}
         control={
           <Button
             id="meeting-download-btn"
@@ -55,9 +55,9 @@ function MeetingModelCard() {
         {download.progressVisible && (
           <div className="grid gap-2">
             <Progress value={download.progressPct} aria-label={`${label} download`} />
-            <HintText role="status" className="tabular-nums">
-              {download.progressLabel}
-            </HintText>
+            {download.progressLabel !== status.text && (
+              <HintText className="tabular-nums">{download.progressLabel}</HintText>
+            )}
           </div>
         )}
       </SettingsRow>

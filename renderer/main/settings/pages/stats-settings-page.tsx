@@ -6,14 +6,13 @@ import {
   type AccountStatsLoadState,
   useAccountStatsLoader,
 } from "../../account/use-account-stats-loader.ts";
-import { SettingsCard } from "../../layout/settings-card.tsx";
 import { SettingsPage } from "../../layout/settings-page.tsx";
 import { SettingsSectionPanel } from "../../layout/settings-section-panel.tsx";
 import { CardHeading, DescriptionText, HintText, RowTitle } from "../../layout/texts.tsx";
 import { useRuntimeStateField } from "../../state/runtime-state.ts";
 import { buildStatsCards } from "../account-usage.ts";
 
-const GRID = "grid gap-4 md:grid-cols-2";
+const GRID = "grid gap-4 sm:grid-cols-2";
 
 function StatsFailure({ state, onRetry }: { state: AccountStatsLoadState; onRetry: () => void }) {
   return (
@@ -66,13 +65,11 @@ function StatsContent({ state, onRetry }: { state: AccountStatsLoadState; onRetr
   return (
     <div className={GRID}>
       {buildStatsCards(state.stats).map(({ label, value, note }) => (
-        <SettingsCard key={label}>
-          <div className="grid gap-1">
-            <RowTitle className="text-sm">{label}</RowTitle>
-            <div className="font-semibold text-3xl tabular-nums tracking-tight">{value}</div>
-            <HintText>{note}</HintText>
-          </div>
-        </SettingsCard>
+        <Card key={label} className="grid content-start gap-1 p-5">
+          <RowTitle className="text-sm">{label}</RowTitle>
+          <div className="font-semibold text-3xl tabular-nums tracking-tight">{value}</div>
+          <HintText>{note}</HintText>
+        </Card>
       ))}
     </div>
   );
