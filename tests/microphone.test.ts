@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { encodePcmChunksToWavBytes } from "../src/shared/audio/pcm-wav.ts";
 import { openMicrophonePage } from "./microphone-page.ts";
 import type { dictate } from "./scripted-dictation.ts";
+import type { keepWithoutEncoder } from "./scripted-long-recording.ts";
 
 // The recorder on the platform's own microphone, worklet and media recorder, which no double can
 // stand in for. Only the controller is scripted.
@@ -73,3 +74,19 @@ test("a rule of the user's own that would run for hours is left out, and the oth
   );
   expect(cleaned).toBe(`-- ${"a".repeat(60)}!`);
 });
+
+test.for([
+  [24_000, 1, 12],
+  [48_000, 2, 3],
+] as const)(
+  "a recording too large to be sent is kept, also without FFmpeg: %i Hz, %i channels, %i minutes",
+  async (format) => {
+    const kept = await runInPage<Awaited<ReturnType<typeof keepWithoutEncoder>>>(
+      silent,
+      `import("/tests/scripted-long-recording.ts").then((m) => m.keepWithoutEncoder(${format}))`,
+    );
+    expect(kept).toMatchObject({ mimeType: "audio/ogg" });
+    expect(kept?.seconds).toBeCloseTo(format[2] * 60, 0);
+    expect(kept?.loudest).toBeCloseTo(0.25, 1);
+  },
+);

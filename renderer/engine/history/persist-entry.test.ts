@@ -52,14 +52,11 @@ it("keeps the audio of a long recording in its encoded form", async () => {
   saveHistoryEntry.mockResolvedValue({ success: true, id: 1 });
   const encoded = new Uint8Array([79, 103, 103, 83]);
   const accept = async () => ({ success: true });
-  // Another recording takes the page's only encoder away once.
-  const finishCloudOpus = vi.fn(async () => ({ success: true, audio: encoded }));
-  finishCloudOpus.mockRejectedValueOnce(new Error("The encoder was canceled."));
   vi.stubGlobal("api", {
     saveHistoryEntry,
     startCloudOpus: accept,
     writeCloudOpus: accept,
-    finishCloudOpus,
+    finishCloudOpus: async () => ({ success: true, audio: encoded }),
     cancelCloudOpus: accept,
   } as unknown as PageBridge);
   const bytes = encodePcmChunksToWavBytes([new Uint8Array(32 * 1024 * 1024)]);

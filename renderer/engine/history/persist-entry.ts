@@ -7,6 +7,7 @@ import { emitHistoryRequestsUpdated } from "../../../src/shared/history/history-
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { RICH_MEDIA_VALUE_LIMITS } from "../../../src/shared/value-limits.ts";
 import { encodeWavAsOggOpus } from "../cloud/ogg-opus-upload.ts";
+import { encodeOggOpusInPage } from "../cloud/page-opus-encoder.ts";
 import { showRuntimeToast } from "../pill/toasts.ts";
 import { setLastTranscriptionRequestId } from "../state/dictation-panel.ts";
 
@@ -38,8 +39,9 @@ export function persistHistoryEntryInBackground(payload: HistoryEntryPayload): v
   });
 }
 
-const fits = (attachment: BinaryAttachment | null) =>
-  (attachment?.bytes.byteLength ?? 0) <= RICH_MEDIA_VALUE_LIMITS.maxBinaryBytes;
+const isSmall = (bytes = 0) => bytes <= RICH_MEDIA_VALUE_LIMITS.maxBinaryBytes;
+
+const fits = (attachment: BinaryAttachment | null) => isSmall(attachment?.bytes.byteLength);
 
 /**
  * A channel refuses the whole record over one attachment that is too large, and the uncompressed
@@ -56,7 +58,9 @@ async function withoutOversizedMedia(payload: HistoryEntryPayload): Promise<Hist
 
 async function compress(audio: BinaryAttachment | null): Promise<BinaryAttachment | null> {
   if (!audio) return null;
-  const file = await encodeWavAsOggOpus(new Blob([audio.bytes], { type: audio.mimeType }));
+  const recording = new Blob([audio.bytes], { type: audio.mimeType });
+  const encoded = await encodeWavAsOggOpus(recording);
+  const file = encoded && isSmall(encoded.size) ? encoded : await encodeOggOpusInPage(recording);
   return file && { mimeType: file.type, bytes: new Uint8Array(await file.arrayBuffer()) };
 }
 
