@@ -1,0 +1,148 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type DictationRun, startDictation } from "./harness/dictation.ts";
+import { keepOutOfLogs } from "./harness/private-texts.ts";
+import { dictate, speakSentences } from "./harness/spoken-dictation.ts";
+import { waitFor } from "./harness/start-shell.ts";
+
+const SENTENCE = "the meeting starts at ten in the morning";
+const FOR_GOOD_MS = 3_600_000;
+
+const recording = speakSentences([SENTENCE]);
+const folder = mkdtempSync(join(tmpdir(), "tovrin-history-"));
+let run: DictationRun;
+beforeAll(async () => {
+  const microphone = join(folder, "microphone.wav");
+  writeFileSync(microphone, recording.wav);
+  run = await startDictation({ sentence: SENTENCE, microphone: `${microphone}%noloop` });
+});
+afterAll(async () => {
+  await run?.stop();
+  rmSync(folder, { recursive: true });
+});
+
+/** What really lies in the file, whoever has it open. */
+function readStored() {
+  const { home } = run.tovrin;
+  const file = readdirSync(home, { recursive: true, encoding: "utf8" }).find((name) =>
+    name.endsWith("history-v7.sqlite"),
+  );
+  const database = new DatabaseSync(join(home, file ?? ""), { readOnly: true });
+  const columns = "id, final_text AS finalText, audio_blob AS audio";
+  const rows = database.prepare(`SELECT ${columns} FROM request_runs ORDER BY id`).all();
+  database.close();
+  return rows as { id: number; finalText: string; audio: Uint8Array }[];
+}
+
+/** Clicks what can be seen under this name, as soon as it is there. */
+async function click(name: string): Promise<void> {
+  const mark = `(() => {
+    document.querySelector("[data-wanted]")?.removeAttribute("data-wanted");
+    const wanted = [...document.querySelectorAll("button, [role=menuitem], [role=tab]")].findLast(
+      (element) =>
+        [element.ariaLabel, element.textContent].includes(${JSON.stringify(name)}) &&
+        element.checkVisibility() && element.ariaDisabled !== "true",
+    );
+    wanted?.setAttribute("data-wanted", "");
+    return wanted !== undefined;
+  })()`;
+  await waitFor(`"${name}"`, () => run.tovrin.inPage<boolean>("main", mark));
+  await run.tovrin.shell.click((await run.tovrin.window("main")).id, "[data-wanted]");
+}
+
+const readPage = () =>
+  run.tovrin.inPage<string>("main", `document.querySelector("#view-history")?.innerText ?? ""`);
+const seeInHistory = (text: string) =>
+  waitFor(`"${text}" in the history`, async () => (await readPage()).includes(text));
+
+async function say(): Promise<string> {
+  await run.desktop.clearText();
+  const count = readStored().length;
+  await dictate(run, recording);
+  const { text } = await run.waitForText();
+  await waitFor("the stored request", () => readStored().length > count);
+  return text;
+}
+
+function readDownloads() {
+  const downloads = join(run.tovrin.home, "Downloads");
+  if (!existsSync(downloads)) return [];
+  // One that is not there as a whole still has another name.
+  const finished = readdirSync(downloads).filter((name) => name.startsWith("tovrin-"));
+  return finished.map((name) => ({
+    name,
+    bytes: readFileSync(join(downloads, name)),
+  }));
+}
+
+it("looks back at what was said: its text, its sound, another try, and its end", async () => {
+  const text = await say();
+  await click("History");
+  await seeInHistory(text);
+  const [spoken] = readStored();
+  await seeInHistory(`Request #${spoken?.id}`);
+
+  await click(`Show audio (${Math.round((spoken?.audio.length ?? 0) / 1024)} KB)`);
+  const playedSeconds = `(async () => {
+    const audio = document.querySelector("audio");
+    await audio?.play();
+    return audio?.currentTime > 0.2 && audio.duration;
+  })()`;
+  const lengthSeconds = await waitFor("the sound", () =>
+    run.tovrin.inPage<number | false>("main", playedSeconds),
+  );
+  expect(lengthSeconds).toBeGreaterThan(2);
+  expect(lengthSeconds).toBeLessThan(recording.durationMs / 1000 + 2);
+
+  await click("Download audio");
+  const [download] = await waitFor("the download", () => {
+    const files = readDownloads();
+    return files.length > 0 && files;
+  });
+  expect(download?.name).toMatch(/^tovrin-(transcription|dictation)-\d{8}-\d{6}\.(wav|webm|ogg)$/);
+  expect(download?.bytes.equals(spoken?.audio ?? new Uint8Array())).toBe(true);
+
+  const second = "Heard better the second time.";
+  keepOutOfLogs(second);
+  run.cloud.script.answerNext({ transcript: second });
+  await click("Retry from audio");
+  await seeInHistory("Retry completed successfully.");
+  await seeInHistory(second);
+  expect(readStored()).toMatchObject([{ id: spoken?.id, finalText: second }]);
+
+  await click("More actions");
+  await click("Delete");
+  await click("Delete entry");
+  await seeInHistory("No history entries yet");
+  expect(readStored()).toEqual([]);
+});
+
+it("needs no service to look back, and loses nothing when a retry can't reach it", async () => {
+  const { cloud, tovrin } = run;
+  const texts = [await say(), await say()];
+  await seeInHistory("2 entries");
+  cloud.goOfflineFor(FOR_GOOD_MS);
+  await tovrin.inPage("main", `void dispatchEvent(new Event("offline"))`);
+
+  await click("Dictation");
+  await click("History");
+  const [older, newest] = readStored();
+  await seeInHistory(`Request #${newest?.id}`);
+  await click("Retry from audio");
+  await waitFor("the failure", async () => /offline|too long/.test(await readPage()), 60_000);
+  expect(readStored().map(({ finalText }) => finalText)).toEqual(texts);
+
+  await click("Copy Final Text");
+  await waitFor("the copy", async () => (await tovrin.shell.clipboardText()) === texts[1]);
+  const downloadCount = readDownloads().length;
+  await click("Download audio");
+  await waitFor("the download", () => readDownloads().length > downloadCount);
+  await click("More actions");
+  await click("Delete");
+  await click("Delete entry");
+  await seeInHistory(`Request #${older?.id}`);
+  expect(readStored()).toMatchObject([{ id: older?.id, finalText: texts[0] }]);
+});
