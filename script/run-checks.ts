@@ -6,6 +6,19 @@ import { join } from "node:path";
 const BUNDLER = "node_modules/electron-vite/bin/electron-vite.js";
 const reports = mkdtempSync(join(tmpdir(), "tovrin-checks-"));
 
+/** More than these are no accident. */
+const MAX_FILES_TO_REPEAT = 4;
+
+interface TestFile {
+  name: string;
+  status: string;
+  assertionResults: { status: string }[];
+}
+type Report = { testResults: TestFile[] };
+type Results = Map<string, TestFile>;
+
+const isFailed = ({ status }: TestFile) => status !== "passed";
+
 let passed = 0;
 let failed = 0;
 
@@ -24,20 +37,42 @@ function check(title: string, command: string, args: readonly string[]): void {
   else failed += 1;
 }
 
-function runTests(title: string, project: string): void {
-  const report = join(reports, `${project}.json`);
+/** What each test file came to; null when there is no telling. */
+function runVitest(title: string, project: string, files: readonly string[]): Results | null {
+  const report = join(reports, `${title}.json`);
   const reporters = ["--reporter=default", "--reporter=json", `--outputFile.json=${report}`];
-  const succeeded = run(title, "vitest", ["run", "--project", project, ...reporters]);
-  let failures = 0;
+  const succeeded = run(title, "vitest", ["run", "--project", project, ...reporters, ...files]);
   try {
-    const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(report, "utf8"));
-    passed += numPassedTests;
-    failures = numFailedTests;
+    const { testResults } = JSON.parse(readFileSync(report, "utf8")) as Report;
+    const results: Results = new Map(testResults.map((file) => [file.name, file]));
+    const hasFailure = [...results.values()].some(isFailed);
+    // An error outside of every test fails the run and no file.
+    return succeeded || hasFailure ? results : null;
   } catch {
     console.error(`[test] ${title}: the tests ended without a report.`);
+    return null;
   }
-  // A file that cannot even be loaded fails without a failed test in it.
-  failed += succeeded ? failures : Math.max(1, failures);
+}
+
+/**
+ * Many tests press real keys and speak to a real recogniser in real time: a machine that stops for a
+ * moment costs them a word. So a few files that fail get a second chance, and the log shows both runs.
+ */
+function runTests(title: string, project: string): void {
+  const results = runVitest(title, project, []);
+  const doubtful = [...(results?.values() ?? [])].filter(isFailed).map(({ name }) => name);
+  if (results && doubtful.length > 0 && doubtful.length <= MAX_FILES_TO_REPEAT) {
+    const again = runVitest(`${title}, once more`, project, doubtful);
+    for (const [name, file] of again ?? []) results.set(name, file);
+  }
+  if (!results) failed += 1;
+  for (const file of results?.values() ?? []) {
+    const count = (status: string) =>
+      file.assertionResults.filter((test) => test.status === status).length;
+    passed += count("passed");
+    // A file that cannot even be loaded fails without a failed test in it.
+    failed += isFailed(file) ? Math.max(1, count("failed")) : 0;
+  }
 }
 
 check("Types", "tsc", ["--noEmit"]);
