@@ -17,6 +17,9 @@ vi.mock("electron", () => ({
         input: text,
         stdio: ["pipe", "ignore", "ignore"],
       });
+      // The display hears of it a moment later, and a paste in between would find nothing.
+      const readBack = () => spawnSync("xclip", ["-selection", "clipboard", "-o"]).stdout;
+      await vi.waitUntil(() => readBack().toString() === text, { timeout: 5000 });
     },
   },
 }));
@@ -53,10 +56,11 @@ describe.skipIf(!hasDisplayServer)("on an X11 desktop", () => {
     const chord = (...directions: ("keydown" | "keyup")[]) =>
       xdotool(...directions.flatMap((direction) => [direction, "ctrl", direction, "super"]));
     try {
-      // The listener says nothing when it is ready to hear: tap a key until it does.
+      // The listener says nothing when it is ready to hear: tap a key until it does. One that is down
+      // already gives no second event.
       await vi.waitUntil(
         () => {
-          xdotool("keydown", "ctrl");
+          xdotool("keyup", "ctrl", "keydown", "ctrl");
           return registerHotkey.getPressedGestureKeys().includes("Ctrl");
         },
         { timeout: 5000 },
