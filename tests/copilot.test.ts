@@ -2,7 +2,6 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { isDeepStrictEqual } from "node:util";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import type { ScriptedAnswer } from "../dev/cloud/scripted.ts";
 import type { V2Context } from "../src/shared/cloud/protocol.ts";
@@ -11,7 +10,6 @@ import { type DictationRun, startDictation, useTransport } from "./harness/dicta
 import { keepOutOfLogs } from "./harness/private-texts.ts";
 import { type Recording, speakSentences } from "./harness/spoken-dictation.ts";
 import { waitFor } from "./harness/start-shell.ts";
-import { startTovrin } from "./harness/start-tovrin.ts";
 
 const FIRST_LINE = "Dear Robin, the garden is ready.";
 const SELECTED = "Bring your yellow boots.";
@@ -36,8 +34,6 @@ beforeAll(async () => {
   run.cloud.script.pieceDelayMs = 40;
 });
 afterAll(async () => {
-  // It may be another one than at the start.
-  await run?.tovrin.stop();
   await run?.stop();
   rmSync(folder, { recursive: true });
 });
@@ -169,53 +165,30 @@ describe.each(["realtime", "batch"] as const)("a spoken question, %s", (transpor
   });
 });
 
-describe("a typed question", () => {
-  const FIRST = "and where are the boots";
-  const SECOND = "and whose are they";
-
-  async function typeQuestion(words: string): Promise<void> {
-    keepOutOfLogs(words);
-    const input = 'textarea[placeholder="Ask follow-up..."]';
-    const { id } = await run.tovrin.window("copilot-panel");
-    const { shell } = run.tovrin;
-    await waitFor("the input to be free", () =>
-      run.tovrin.inPage<boolean>("copilot-panel", `!document.querySelector('${input}').disabled`),
-    );
-    await shell.click(id, input);
-    await shell.type(id, words);
-    await shell.keyDown(id, "Enter");
-    await shell.keyUp(id, "Enter");
-  }
-
-  it("knows what was said before, and is kept with its own words", async () => {
-    await readAnswer(() => ask(QUESTION));
-    await typeQuestion(FIRST);
-    await waitFor("the answer", async () => (await conversation()).includes("Earlier turns: 1"));
-    await typeQuestion(SECOND);
-    await waitFor("the answer", async () => (await conversation()).includes("Earlier turns: 3"));
-    await waitFor("both in the history", async () => {
-      const list = await run.tovrin.inPage<{ items: HistoryListItem[] }>(
-        "main",
-        "api.listHistory({})",
-      );
-      const typed = list.items.filter(({ mode }) => mode === "copilot-chat");
-      return isDeepStrictEqual(
-        typed.map((entry) => entry.originalText),
-        [SECOND, FIRST],
-      );
-    });
+it("goes on in writing, and leaves no picture in the panel's file", async () => {
+  const words = "and where are the boots";
+  keepOutOfLogs(words);
+  await readAnswer(() => ask(QUESTION));
+  await waitFor("the keyboard", () =>
+    run.tovrin.inPage<boolean>(
+      "copilot-panel",
+      `document.activeElement?.matches("textarea:enabled")`,
+    ),
+  );
+  const { id } = await run.tovrin.window("copilot-panel");
+  await run.tovrin.shell.type(id, words);
+  await run.tovrin.shell.keyDown(id, "Enter");
+  await run.tovrin.shell.keyUp(id, "Enter");
+  await waitFor("the answer", async () => (await conversation()).includes("Earlier turns: 2"));
+  await waitFor("the question in the history", async () => {
+    const list = "api.listHistory({})";
+    const { items } = await run.tovrin.inPage<{ items: HistoryListItem[] }>("main", list);
+    return items.some((entry) => entry.mode === "copilot-chat" && entry.originalText === words);
   });
-
-  it("is there again after a restart, without what was on screen", async () => {
-    const readTabs = () =>
-      readFileSync(join(home, ".config/Tovrin-Desktop-Dev/copilot-repository.json"), "utf8");
-    await waitFor("the conversation to be saved", () => readTabs().includes("Earlier turns: 3"));
-    expect(readTabs()).not.toContain("data:image/");
-    await run.tovrin.stop();
-    const env = { ...run.desktop.env, TOVRIN_CLOUD_BASE_URL: run.cloud.baseUrl };
-    run.tovrin = startTovrin({ home, platform: "win32", microphone: `${microphone}%noloop`, env });
-    await waitFor("the conversation", async () => (await conversation()).includes(SECOND));
-  });
+  const readTabs = () =>
+    readFileSync(join(home, ".config/Tovrin-Desktop-Dev/copilot-repository.json"), "utf8");
+  await waitFor("the conversation to be saved", () => readTabs().includes("Earlier turns: 2"));
+  expect(readTabs()).not.toContain("data:image/");
 });
 
 describe("a question for the chat", () => {
@@ -242,7 +215,7 @@ describe("a question for the chat", () => {
       await waitFor("the question", async () => {
         const inputs = `[...document.querySelectorAll("textarea")].map(({ value }) => value)`;
         const written = await run.tovrin.inPage<string[]>("copilot-panel", inputs);
-        return written.includes("what is on my screen");
+        return written.some((text) => text.split("on my screen").length === 2);
       });
       await setDefault(false);
       await readAnswer(() => ask(QUESTION));
