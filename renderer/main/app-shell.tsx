@@ -1,12 +1,13 @@
 import { CircleHelp } from "lucide-react";
-import { lazy, Suspense, useLayoutEffect, useState } from "react";
+import { useLayoutEffect, useState } from "react";
 import { getApplicationName } from "../../src/shared/settings/config-normalize.ts";
 import { Badge } from "../ui/badge.tsx";
 import { Button } from "../ui/button.tsx";
 import { StaticLogoMark } from "../ui/static-logo-mark.tsx";
 import { DesktopTitleBar } from "./desktop-title-bar.tsx";
 import { useRequestFeedbackStore } from "./history/request-feedback-store.ts";
-import { AppNameHeading, DescriptionText } from "./layout/texts.tsx";
+import { LoadingText, loadOnDemand } from "./layout/load-on-demand.tsx";
+import { AppNameHeading } from "./layout/texts.tsx";
 import { getCurrentOnboardingStep, getOnboardingStatus } from "./onboarding/onboarding-record.ts";
 import { focusTabOf, TabStrip } from "./shell/tab-strip.tsx";
 import { discardUnsavedSettings, wouldLoseSettings } from "./shell/unsaved-settings.ts";
@@ -18,10 +19,13 @@ import { type MainTabId, mainViewStore } from "./state/main-view-store.ts";
 import { useRuntimeStateField } from "./state/runtime-state.ts";
 import { useSignedInOnboardingStore } from "./state/signed-in-onboarding-store.ts";
 
-const DiscardSettingsDialog = lazy(() => import("./shell/discard-settings-dialog.tsx"));
-const RequestFeedbackModal = lazy(() => import("./history/request-feedback-modal.tsx"));
-const SignedInOnboardingFlow = lazy(() => import("./onboarding/signed-in-onboarding.tsx"));
-const UserMenu = lazy(() => import("./shell/user-menu.tsx"));
+const DiscardSettingsDialog = loadOnDemand(() => import("./shell/discard-settings-dialog.tsx"));
+const RequestFeedbackModal = loadOnDemand(() => import("./history/request-feedback-modal.tsx"));
+const SignedInOnboardingFlow = loadOnDemand(
+  () => import("./onboarding/signed-in-onboarding.tsx"),
+  <LoadingText>Loading tutorial...</LoadingText>,
+);
+const UserMenu = loadOnDemand(() => import("./shell/user-menu.tsx"), <UserMenuButton />);
 
 function ShellTitleBar() {
   const config = useRuntimeStateField("config");
@@ -34,9 +38,7 @@ function ShellTitleBar() {
       </AppNameHeading>
       {tier === "pro" && <Badge variant="secondary">PRO</Badge>}
       <span className="ml-auto">
-        <Suspense fallback={<UserMenuButton />}>
-          <UserMenu />
-        </Suspense>
+        <UserMenu />
       </span>
     </DesktopTitleBar>
   );
@@ -64,13 +66,10 @@ function TabbedShell({ onSelectTab }: { onSelectTab: (tab: MainTabId) => boolean
 }
 
 function Walkthrough() {
-  const placeholder = <DescriptionText className="m-auto">Loading tutorial...</DescriptionText>;
   return (
     <>
       <DesktopTitleBar />
-      <Suspense fallback={placeholder}>
-        <SignedInOnboardingFlow />
-      </Suspense>
+      <SignedInOnboardingFlow />
     </>
   );
 }
@@ -99,20 +98,18 @@ export function AppShell() {
   return (
     <>
       {isWalkthroughOpen ? <Walkthrough /> : <TabbedShell onSelectTab={selectTab} />}
-      <Suspense>
-        {heldBack && (
-          <DiscardSettingsDialog
-            open={heldBack.isAsking}
-            onClose={() => setHeldBack({ ...heldBack, isAsking: false })}
-            onDiscard={() => {
-              discardUnsavedSettings();
-              handleSelectTab(heldBack.tab);
-            }}
-            onClosed={() => focusTabOf(mainViewStore.getState().activeTab)}
-          />
-        )}
-        {hasFeedbackOpen && <RequestFeedbackModal />}
-      </Suspense>
+      {heldBack && (
+        <DiscardSettingsDialog
+          open={heldBack.isAsking}
+          onClose={() => setHeldBack({ ...heldBack, isAsking: false })}
+          onDiscard={() => {
+            discardUnsavedSettings();
+            handleSelectTab(heldBack.tab);
+          }}
+          onClosed={() => focusTabOf(mainViewStore.getState().activeTab)}
+        />
+      )}
+      {hasFeedbackOpen && <RequestFeedbackModal />}
     </>
   );
 }

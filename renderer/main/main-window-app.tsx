@@ -1,18 +1,19 @@
-import { lazy, type ReactNode, Suspense, useEffect } from "react";
+import { type ReactNode, useEffect } from "react";
 import { handleAccountSignIn } from "./account/account-actions.ts";
 import { AppUpdateBanner } from "./account/app-update-banner.tsx";
 import { AppShell } from "./app-shell.tsx";
 import { useBootstrapStore } from "./bootstrap-main-window.ts";
 import { DesktopTitleBar } from "./desktop-title-bar.tsx";
 import { useHistoryAutoRefresh } from "./history/use-history-auto-refresh.ts";
+import { loadOnDemand } from "./layout/load-on-demand.tsx";
 import { reportStartupMilestone } from "./startup-report.ts";
 import { StartupSplash } from "./startup-splash.tsx";
 import { mainViewStore } from "./state/main-view-store.ts";
 import { useTabViewedAnalytics } from "./state/ui-analytics.ts";
 import { useEngineStateBindings } from "./state/use-engine-state-bindings.ts";
 
-const Toaster = lazy(() => import("../ui/toaster.tsx"));
-const WelcomeScreen = lazy(() => import("./welcome/welcome-screen.tsx"));
+const Toaster = loadOnDemand(() => import("../ui/toaster.tsx"));
+const WelcomeScreen = loadOnDemand(() => import("./welcome/welcome-screen.tsx"));
 
 function MainWindowProviders({ children }: { children: ReactNode }) {
   useEffect(() => reportStartupMilestone("main-ui-interactive"), []);
@@ -20,9 +21,7 @@ function MainWindowProviders({ children }: { children: ReactNode }) {
     <>
       <AppUpdateBanner />
       {children}
-      <Suspense>
-        <Toaster />
-      </Suspense>
+      <Toaster />
     </>
   );
 }
@@ -45,12 +44,10 @@ function Screen() {
       {isSignedOut ? (
         <>
           <DesktopTitleBar />
-          <Suspense>
-            <WelcomeScreen
-              onPrimaryAction={handleAccountSignIn}
-              onSecondaryAction={handleAccountSignIn}
-            />
-          </Suspense>
+          <WelcomeScreen
+            onPrimaryAction={handleAccountSignIn}
+            onSecondaryAction={handleAccountSignIn}
+          />
         </>
       ) : (
         <AppShell />

@@ -1,6 +1,7 @@
-import { lazy, Suspense, useState } from "react";
+import { useState } from "react";
 import { formatUserFacingErrorText } from "../../../src/shared/errors/user-facing-error.ts";
 import { InlineStatusAlert } from "../../ui/inline-status-alert.tsx";
+import { loadOnDemand } from "../layout/load-on-demand.tsx";
 import { useDictationSnapshotStore } from "../state/dictation-snapshot-store.ts";
 import { requestToggleRecording } from "../state/voice-commands.ts";
 import { describeEngineError } from "./describe-engine-error.ts";
@@ -11,7 +12,7 @@ import { ShortcutRow } from "./shortcut-row.tsx";
 import { UsageTiles } from "./usage-tiles.tsx";
 
 // Dictating needs neither the list nor what it is made of.
-const RecentRequestsList = lazy(() => import("./recent-requests-list.tsx"));
+const RecentRequestsList = loadOnDemand(() => import("./recent-requests-list.tsx"));
 
 /** Why the last press of the button never reached the engine, which tells its own failures. */
 function useMicrophonePress() {
@@ -60,9 +61,7 @@ export function DictationHomeView() {
         <ShortcutRow />
       </section>
       <div className="pb-8">
-        <Suspense>
-          <RecentRequestsList />
-        </Suspense>
+        <RecentRequestsList />
       </div>
       <ErrorLine pressError={pressError} />
     </div>

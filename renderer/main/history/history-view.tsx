@@ -1,16 +1,22 @@
 import { RefreshCw, Trash2 } from "lucide-react";
-import { lazy, useState } from "react";
+import { useState } from "react";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../ui/tabs.tsx";
 import { FeatureLockOverlay } from "../layout/feature-lock-overlay.tsx";
 import { IconActionButton } from "../layout/icon-action-button.tsx";
-import { Loaded } from "../layout/loaded.tsx";
+import { LoadingText, loadOnDemand } from "../layout/load-on-demand.tsx";
 import { TabPanel } from "../layout/tab-panel.tsx";
 import { type HistoryTabId, mainViewStore, normalizeHistoryTab } from "../state/main-view-store.ts";
 import { MeetingRecoveryDraftCard } from "./meeting-recovery-draft-card.tsx";
 import { useHistoryToolbarActions } from "./use-history-toolbar-actions.ts";
 
-const HistoryRequestsPanel = lazy(() => import("./history-requests-panel.tsx"));
-const HistoryMeetingsPanel = lazy(() => import("./history-meetings-panel.tsx"));
+const HistoryRequestsPanel = loadOnDemand(
+  () => import("./history-requests-panel.tsx"),
+  <LoadingText>Loading request history...</LoadingText>,
+);
+const HistoryMeetingsPanel = loadOnDemand(
+  () => import("./history-meetings-panel.tsx"),
+  <LoadingText>Loading meeting history...</LoadingText>,
+);
 
 const TAB_LOOK = "mt-3 flex min-h-0 flex-1 flex-col data-[state=inactive]:hidden";
 
@@ -79,32 +85,29 @@ export default function HistoryView({ onFeatureLockSignIn, onSelectHistoryTab }:
           </div>
           <TabsContent forceMount tabIndex={-1} value="requests" className={TAB_LOOK}>
             {visited.has("requests") && (
-              <Loaded placeholder="Loading request history...">
-                <HistoryRequestsPanel
-                  isActive={isShown("requests")}
-                  historyRefreshNonce={signals.historyRequestsRefreshSignal.nonce}
-                  historyRefreshAutoSelectLatest={
-                    signals.historyRequestsRefreshSignal.autoSelectLatest
-                  }
-                  historyClearNonce={signals.historyRequestsClearNonce}
-                />
-              </Loaded>
+              <HistoryRequestsPanel
+                isActive={isShown("requests")}
+                historyRefreshNonce={signals.historyRequestsRefreshSignal.nonce}
+                historyRefreshAutoSelectLatest={
+                  signals.historyRequestsRefreshSignal.autoSelectLatest
+                }
+                historyClearNonce={signals.historyRequestsClearNonce}
+              />
             )}
           </TabsContent>
           <TabsContent forceMount tabIndex={-1} value="meetings" className={TAB_LOOK}>
             {visited.has("meetings") && (
               <>
                 <MeetingRecoveryDraftCard isActive={isShown("meetings")} />
-                <Loaded placeholder="Loading meeting history...">
-                  <HistoryMeetingsPanel
-                    isActive={isShown("meetings")}
-                    historyRefreshNonce={signals.historyMeetingsRefreshSignal.nonce}
-                    historyRefreshAutoSelectLatest={
-                      signals.historyMeetingsRefreshSignal.autoSelectLatest
-                    }
-                    historyClearNonce={signals.historyMeetingsClearNonce}
-                  />
-                </Loaded>
+
+                <HistoryMeetingsPanel
+                  isActive={isShown("meetings")}
+                  historyRefreshNonce={signals.historyMeetingsRefreshSignal.nonce}
+                  historyRefreshAutoSelectLatest={
+                    signals.historyMeetingsRefreshSignal.autoSelectLatest
+                  }
+                  historyClearNonce={signals.historyMeetingsClearNonce}
+                />
               </>
             )}
           </TabsContent>

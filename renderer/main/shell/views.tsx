@@ -1,9 +1,9 @@
-import { lazy, useState } from "react";
+import { useState } from "react";
 import { formatShortcutDisplayText } from "../../../src/shared/settings/hotkey-grammar.ts";
 import { handleAccountSignIn, handleFeatureLockSignIn } from "../account/account-actions.ts";
 import { DictationHomeView } from "../dictation/dictation-home-view.tsx";
 import { FeatureLockOverlay } from "../layout/feature-lock-overlay.tsx";
-import { Loaded } from "../layout/loaded.tsx";
+import { LoadingText, loadOnDemand } from "../layout/load-on-demand.tsx";
 import { TabPanel } from "../layout/tab-panel.tsx";
 import { startFirstTimeOnboarding } from "../onboarding/onboarding-record.ts";
 import {
@@ -15,11 +15,26 @@ import { type MainTabId, type MainViewId, mainViewStore } from "../state/main-vi
 import { useSignedInOnboardingStore } from "../state/signed-in-onboarding-store.ts";
 import { useShortcuts } from "../state/use-shortcuts.ts";
 
-const CopilotView = lazy(() => import("../copilot/copilot-view.tsx"));
-const GuideView = lazy(() => import("../guide/guide-view.tsx"));
-const HistoryView = lazy(() => import("../history/history-view.tsx"));
-const MeetingsView = lazy(() => import("../meetings/meetings-view.tsx"));
-const SettingsView = lazy(() => import("../settings/settings-view.tsx"));
+const CopilotView = loadOnDemand(
+  () => import("../copilot/copilot-view.tsx"),
+  <LoadingText>Loading Copilot...</LoadingText>,
+);
+const GuideView = loadOnDemand(
+  () => import("../guide/guide-view.tsx"),
+  <LoadingText>Loading guide...</LoadingText>,
+);
+const HistoryView = loadOnDemand(
+  () => import("../history/history-view.tsx"),
+  <LoadingText>Loading history...</LoadingText>,
+);
+const MeetingsView = loadOnDemand(
+  () => import("../meetings/meetings-view.tsx"),
+  <LoadingText>Loading Meetings...</LoadingText>,
+);
+const SettingsView = loadOnDemand(
+  () => import("../settings/settings-view.tsx"),
+  <LoadingText>Loading settings...</LoadingText>,
+);
 
 function Guide() {
   const shortcuts = useShortcuts();
@@ -47,11 +62,7 @@ function MeetingsPanel({ active, isVisited }: { active: boolean; isVisited: bool
         description="Meetings transcription is available for signed-in users."
         onSignIn={handleFeatureLockSignIn}
       >
-        {isVisited && (
-          <Loaded placeholder="Loading Meetings...">
-            <MeetingsView />
-          </Loaded>
-        )}
+        {isVisited && <MeetingsView />}
       </FeatureLockOverlay>
     </TabPanel>
   );
@@ -79,37 +90,25 @@ export function Views({ onSelectTab }: { onSelectTab: (tab: MainTabId) => void }
       >
         <DictationHomeView />
       </TabPanel>
-      {activeTab === "how-it-works" && (
-        <Loaded placeholder="Loading guide...">
-          <Guide />
-        </Loaded>
-      )}
-      {visited.has("copilot") && (
-        <Loaded placeholder="Loading Copilot...">
-          <CopilotView onFeatureLockSignIn={handleFeatureLockSignIn} />
-        </Loaded>
-      )}
+      {activeTab === "how-it-works" && <Guide />}
+      {visited.has("copilot") && <CopilotView onFeatureLockSignIn={handleFeatureLockSignIn} />}
       {visited.has("history") && (
-        <Loaded placeholder="Loading history...">
-          <HistoryView
-            onFeatureLockSignIn={handleFeatureLockSignIn}
-            onSelectHistoryTab={handleSelectHistoryTab}
-          />
-        </Loaded>
+        <HistoryView
+          onFeatureLockSignIn={handleFeatureLockSignIn}
+          onSelectHistoryTab={handleSelectHistoryTab}
+        />
       )}
       <MeetingsPanel active={activeTab === "meeting"} isVisited={visited.has("meeting")} />
       {visited.has("settings") && (
-        <Loaded placeholder="Loading settings...">
-          <SettingsView
-            onFeatureLockSignIn={handleFeatureLockSignIn}
-            onAccountSignIn={handleAccountSignIn}
-            onMeetingHistory={() => {
-              handleSelectHistoryTab("meetings");
-              onSelectTab("history");
-            }}
-            onReplayTutorial={replayTutorial}
-          />
-        </Loaded>
+        <SettingsView
+          onFeatureLockSignIn={handleFeatureLockSignIn}
+          onAccountSignIn={handleAccountSignIn}
+          onMeetingHistory={() => {
+            handleSelectHistoryTab("meetings");
+            onSelectTab("history");
+          }}
+          onReplayTutorial={replayTutorial}
+        />
       )}
     </>
   );
