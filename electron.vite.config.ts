@@ -114,6 +114,7 @@ export default defineConfig({
       outDir: join(APP_FOLDER, "renderer-dist"),
       emptyOutDir: true,
       sourcemap: true,
+      minify: true,
       rolldownOptions: {
         input: Object.fromEntries(
           RENDERER_SURFACES.map((surface) => [surface, join(ROOT, SURFACE_PAGES[surface])]),

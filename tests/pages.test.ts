@@ -1,4 +1,7 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { BUILT_SCRIPTS, findSourcePlace } from "../dev/source-place.ts";
 import type { RendererSurface } from "../src/shared/ipc/surface-pages.ts";
 import { RENDERER_SURFACES } from "../src/shared/ipc/surface-pages.ts";
 import { waitFor } from "./harness/start-shell.ts";
@@ -73,4 +76,18 @@ it("keeps its pages where they are", async () => {
   await tovrin.inPage("overlay", 'void window.open("http://127.0.0.1:1/")');
   expect((await tovrin.window("overlay")).url).toBe(url);
   expect(await tovrin.shell.windows()).toHaveLength(RENDERER_SURFACES.length);
+});
+
+it("can tell where in the sources a place of a crash report lies", () => {
+  const places = readdirSync(BUILT_SCRIPTS).flatMap((file) => {
+    if (!file.endsWith(".js")) return [];
+    const [before = "", after] = readFileSync(join(BUILT_SCRIPTS, file), "utf8").split(
+      "[page-crash]",
+    );
+    const lines = before.split("\n");
+    return after === undefined ? [] : [`${file}:${lines.length}:${lines.at(-1)?.length}`];
+  });
+  expect(places.map(findSourcePlace)).toEqual([
+    expect.stringMatching(/^renderer\/ui\/page-crash-reporting\.ts:\d+:\d+$/),
+  ]);
 });
