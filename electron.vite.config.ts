@@ -4,7 +4,7 @@ import { basename, join } from "node:path";
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import { defineConfig } from "electron-vite";
-import type { Plugin } from "vite";
+import { loadEnv, type Plugin } from "vite";
 import { RENDERER_SURFACES, SURFACE_PAGES } from "./src/shared/ipc/surface-pages.ts";
 
 const ROOT = import.meta.dirname;
@@ -43,7 +43,19 @@ const COMMON_POLICY: Readonly<Record<string, string>> = {
   "form-action": "'none'",
 };
 
+/** The film of the guide and its captions; without settings, from a service on this machine. */
+function findMediaOrigins(): string {
+  const { MAIN_VITE_WEB_BASE_URL: web, RENDERER_VITE_MEDIA_BASE_URL: media } = loadEnv(
+    "production",
+    ROOT,
+    ["MAIN_VITE_", "RENDERER_VITE_"],
+  );
+  if (!web) return "http://127.0.0.1:*";
+  return [web, media || web].map((address) => new URL(address).origin).join(" ");
+}
+
 const PAGE_POLICY: Readonly<Record<string, Readonly<Record<string, string>>>> = {
+  main: { "media-src": `${COMMON_POLICY["media-src"]} ${findMediaOrigins()}` },
   // The recorder loads its audio processor from an in-memory address.
   engine: {
     "script-src": "'self' blob:",

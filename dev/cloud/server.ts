@@ -23,6 +23,7 @@ import { errorMessage } from "../../src/shared/errors/error-message.ts";
 import { parsePreferencesWrite } from "../../src/shared/settings/cloud-shared-preferences.ts";
 import { callbackAddress, createAccounts, signInPage } from "./accounts.ts";
 import { answerEvents, type Question } from "./answer.ts";
+import { filmRoutes } from "./film.ts";
 import { createMeetingService, SPEECH_SOCKET_PATH } from "./meetings.ts";
 import { createRealtimeService, sleepUntil } from "./realtime.ts";
 import { startRecogniser } from "./recogniser.ts";
@@ -160,6 +161,7 @@ export async function startDevCloud(options: { port?: number; webPort?: number }
       return { success: true };
     },
     ...meetings.routes,
+    ...filmRoutes,
     "POST /batch/": ({ body }) => {
       received.analytics.push(json(body));
       return { status: 1 };

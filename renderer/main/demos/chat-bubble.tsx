@@ -3,7 +3,7 @@ import { classNames } from "../../ui/class-names.ts";
 
 const SIDES = {
   theirs: "justify-self-start rounded-bl-sm bg-secondary",
-  mine: "justify-self-end rounded-br-sm bg-primary text-primary-foreground",
+  mine: "justify-self-end rounded-br-sm border bg-card",
 };
 
 export interface ChatBubbleProps extends ComponentProps<"div"> {

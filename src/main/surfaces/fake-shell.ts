@@ -34,6 +34,7 @@ export const screen = {
 export const app = Object.assign(new EventEmitter(), {
   isPackaged: false,
   getAppPath: () => root,
+  getVersion: () => "1.2.3",
   getPath: () => root,
   quit: () => {},
 });

@@ -1,7 +1,16 @@
-import { app, BrowserWindow, type BrowserWindowConstructorOptions, nativeTheme } from "electron";
+import {
+  app,
+  BrowserWindow,
+  type BrowserWindowConstructorOptions,
+  nativeTheme,
+  shell,
+} from "electron";
+import { WEB_CONTENT_PATHS } from "../../shared/cloud/web-content-paths.ts";
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import { createNotice } from "../../shared/notice.ts";
 import type { OverlayAction } from "../../shared/overlay/overlay-action.ts";
 import type { AppConfig, SettingsSectionId } from "../../shared/settings/app-config.ts";
+import { RUNTIME_POLICY } from "../app/runtime-policy.ts";
 import { reassertOverlayIfActive } from "../overlay/overlay-window-level.ts";
 import { attachEditableContextMenu } from "../surfaces/editable-context-menu.ts";
 import { createAppIconImage } from "../surfaces/packaged-assets.ts";
@@ -25,6 +34,7 @@ import { showTrayBalloon } from "./tray-icon.ts";
 
 const DEFAULT_WIDTH = 960;
 const DEFAULT_HEIGHT = 700;
+const HELP_CENTER = RUNTIME_POLICY.auth.tovauth.webBaseUrl + WEB_CONTENT_PATHS.helpCenter;
 
 const CLOSE_TO_TRAY_NOTICE_TITLE = "Tovrin is still running";
 const CLOSE_TO_TRAY_NOTICE_MESSAGE =
@@ -90,7 +100,20 @@ export function createMainWindow(
   followMainWindow(window);
   keepMainWindowMaximized(window);
   if (startHidden) window.once("ready-to-show", () => window.minimize());
+  letOpenHelpCenter(window);
   startLoadingSurfacePage(window, "main");
+}
+
+/** The one address that the page may open, and only in the user's own browser. */
+function letOpenHelpCenter({ webContents }: BrowserWindow): void {
+  webContents.setWindowOpenHandler(({ url }) => {
+    if (url === HELP_CENTER) {
+      shell.openExternal(url).catch((error) => {
+        console.warn("Failed to open the help center:", errorMessage(error));
+      });
+    }
+    return { action: "deny" };
+  });
 }
 
 function followMainWindow(window: BrowserWindow): void {

@@ -81,7 +81,7 @@ export function OnboardingToneDemo() {
                 type="button"
                 aria-pressed={choice === tones[name]}
                 className={classNames(
-                  "relative z-10 rounded-full px-2 py-1 text-muted-foreground text-xs transition-colors hover:text-foreground aria-pressed:bg-primary aria-pressed:text-primary-foreground",
+                  "relative z-10 rounded-full border border-transparent px-2 py-1 text-muted-foreground text-xs transition-colors hover:text-foreground aria-pressed:border-primary aria-pressed:bg-card aria-pressed:text-foreground",
                   FOCUS_RING,
                 )}
                 onClick={() => {
