@@ -5,6 +5,7 @@ import type {
   V2Result,
   V2WorkflowInput,
 } from "../../../src/shared/cloud/protocol.ts";
+import { createLlmDiagnostics } from "../../../src/shared/copilot/llm-diagnostics.ts";
 import type { LlmDiagnostics } from "../../../src/shared/copilot/panel-messages.ts";
 import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
 import { trimmed } from "../../../src/shared/trimmed.ts";
@@ -69,15 +70,7 @@ export async function askWithRecording(
   request: CloudAudioRequest,
   { task, input, imageAttached = false }: CloudAudioQuestion,
 ): Promise<CloudAudioAnswer> {
-  let llmDiagnostics: LlmDiagnostics = {
-    provider: "cloudflare",
-    model: "",
-    imageAttached,
-    requestPayloadJson: null,
-    responsePayloadJson: null,
-    httpStatus: null,
-    errorMessage: "",
-  };
+  let llmDiagnostics = createLlmDiagnostics(imageAttached);
   const withDiagnostics = <Failure extends Error>(error: Failure, details: object = {}) =>
     withLlmDiagnostics(Object.assign(error, details), {
       ...llmDiagnostics,

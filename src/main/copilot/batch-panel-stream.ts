@@ -5,7 +5,6 @@ import {
   type V2Result,
   workflowInputForTask,
 } from "../../shared/cloud/protocol.ts";
-import { combineUrl } from "../../shared/cloud/service-address.ts";
 import type { V2StreamHandlers } from "../../shared/cloud/v2-stream-reader.ts";
 import { buildV2Context } from "../../shared/copilot/cloud-context.ts";
 import type {
@@ -24,6 +23,7 @@ import { whenPageLeaves } from "../cloud/page-departure.ts";
 import { consumeSseResponse } from "../cloud/sse-response.ts";
 import { sendToPanelSession, showPanelWithData } from "../copilot-panel/panel-sessions.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
+import { resolveCloudAddress } from "./cloud-address.ts";
 import { explainMissingAnswer, refuseFailedResponse } from "./cloud-refusal.ts";
 import { buildPanelInitPayload, getScreenshotDataUrls } from "./panel-payloads.ts";
 
@@ -88,10 +88,7 @@ function buildUpload(
   audio: Uint8Array<ArrayBuffer>,
   sessionToken: string,
 ): Upload {
-  const address = combineUrl(ctx.getRuntimePolicy().cloud.baseUrl, CLOUD_PATHS.audio);
-  if (!/^https?:/i.test(address) || !URL.canParse(address)) {
-    throw new Error("Cloud audio endpoint is not configured.");
-  }
+  const address = resolveCloudAddress(ctx, CLOUD_PATHS.audio, "audio");
   const { windowInfo, selectedText, initialScreenshots, audioDurationMs } = request;
   const requestId = trimmed(request.requestId);
   const context = buildV2Context({

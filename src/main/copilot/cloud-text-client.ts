@@ -4,7 +4,7 @@ import {
   type V2Result,
   type V2WorkflowInput,
 } from "../../shared/cloud/protocol.ts";
-import { combineUrl } from "../../shared/cloud/service-address.ts";
+import { createLlmDiagnostics } from "../../shared/copilot/llm-diagnostics.ts";
 import type { LlmDiagnostics } from "../../shared/copilot/panel-messages.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import { fieldsOf } from "../../shared/settings/fields-of.ts";
@@ -17,8 +17,9 @@ import {
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import { electronNetFetch } from "../cloud/cloud-fetch.ts";
 import { consumeSseResponse } from "../cloud/sse-response.ts";
+import { resolveCloudAddress } from "./cloud-address.ts";
 import { CloudRefusal, explainMissingAnswer, refuseFailedResponse } from "./cloud-refusal.ts";
-import { createLlmDiagnostics, toDiagnosticsJson } from "./llm-diagnostics.ts";
+import { toDiagnosticsJson } from "./llm-diagnostics.ts";
 
 /** The streamed answer included, however far it has come. */
 const DEFAULT_CLOUD_LLM_REQUEST_TIMEOUT_MS = 30_000;
@@ -74,10 +75,7 @@ async function post(
   input: CopilotInput,
   signal: AbortSignal,
 ): Promise<Response> {
-  const address = combineUrl(ctx.getRuntimePolicy().cloud.baseUrl, CLOUD_PATHS.text);
-  if (!/^https?:/i.test(address) || !URL.canParse(address)) {
-    throw new Error("Cloud LLM endpoint is not configured.");
-  }
+  const address = resolveCloudAddress(ctx, CLOUD_PATHS.text, "LLM");
   const requestId = `desktop-${Date.now()}-${Math.random().toString(36).slice(2)}`;
   const body: CloudTextRequest = { requestId, input };
   const send = () =>

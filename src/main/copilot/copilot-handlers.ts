@@ -127,7 +127,7 @@ function registerAnswerRelay(registry: IpcRegistry): void {
     const routed = sendToPanelSession("panel-llm-result", result);
     const outputType = normalizeCopilotOutputType(result.outputType);
     const { sessionId, success, streamState } = result;
-    const contentLength = result.content?.length ?? 0;
+    const contentLength = result.content.length;
     const details = { routed, sessionId, success, outputType, contentLength, streamState };
     logCopilotDiagnostic("copilot-chat-panel-result routed", details);
     if (!routed || success === false || outputType !== "display") return;

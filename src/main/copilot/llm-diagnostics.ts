@@ -1,4 +1,3 @@
-import type { LlmDiagnostics } from "../../shared/copilot/panel-messages.ts";
 import { isRecord } from "../../shared/value-limits.ts";
 
 const MAX_DIAGNOSTICS_JSON_CHARS = 24 * 1024;
@@ -10,18 +9,6 @@ const MAX_DIAGNOSTICS_DEPTH = 6;
 const DATA_URL = /^data:[^;,\s]+;base64,/i;
 const DATA_URLS_WITHIN = /data:[^;,\s]+;base64,[a-z0-9+/=]+/gi;
 const LONG_BASE64 = /^[a-z0-9+/]{800,}={0,2}$/i;
-
-export function createLlmDiagnostics(imageAttached: boolean): LlmDiagnostics {
-  return {
-    provider: "cloudflare",
-    model: "",
-    imageAttached,
-    requestPayloadJson: null,
-    responsePayloadJson: null,
-    httpStatus: null,
-    errorMessage: "",
-  };
-}
 
 /** Small enough to travel with an answer, and without its pictures. It may hold the user's words. */
 export function toDiagnosticsJson(payload: unknown): string {

@@ -36,7 +36,7 @@ function normalizeAudioDurationMs(value: unknown): number | null {
 }
 
 /** Only a selection whose window is known gets into a conversation. */
-export function normalizeSelectedTextSeed(value: unknown): SelectedTextSeed | null {
+function normalizeSelectedTextSeed(value: unknown): SelectedTextSeed | null {
   const capture = fieldsOf(value);
   const text = trimmed(capture.text);
   const sourceIdentity = trimmed(capture.sourceIdentity);

@@ -34,7 +34,7 @@ function sourceChanged(
  * Text counts only when the same window was in front before and after it was read. Otherwise words
  * of one application could go out with a question about another.
  */
-export async function captureSelectedTextWithSource(
+async function captureSelectedTextWithSource(
   options: SelectedTextCaptureOptions,
 ): Promise<SelectedTextCapture> {
   const before = await readWindowInFront();
