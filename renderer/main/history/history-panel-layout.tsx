@@ -169,10 +169,12 @@ export function HistoryPanelLayout<Item extends { id: number }>(
               {/* Another entry begins at its top, with its media closed. */}
               <div
                 key={panel.selectedId}
-                className="@container grid h-full content-start gap-4 overflow-y-auto px-6 pt-1 pb-8 max-md:pt-4"
+                className="h-full overflow-y-auto px-6 pt-1 pb-8 max-md:pt-4"
               >
-                {messageLine}
-                {renderEntry()}
+                <div className="@container grid max-w-3xl gap-4">
+                  {messageLine}
+                  {renderEntry()}
+                </div>
               </div>
             </ResizablePanel>
           </ResizablePanelGroup>
