@@ -1,6 +1,3 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { CLOUD_PATHS } from "../src/shared/cloud/protocol.ts";
@@ -15,19 +12,13 @@ const SENTENCE = "the meeting starts at ten in the morning";
 const WORDS = /meeting starts/i;
 
 const recording = speakSentences([SENTENCE]);
-const folder = mkdtempSync(join(tmpdir(), "tovrin-spoken-"));
 let run: DictationRun;
 let sentBefore: number;
 
 beforeAll(async () => {
-  const microphone = join(folder, "microphone.wav");
-  writeFileSync(microphone, recording.wav);
-  run = await startDictation({ sentence: SENTENCE, microphone: `${microphone}%noloop` });
+  run = await startDictation({ sentence: SENTENCE, wav: recording.wav });
 });
-afterAll(async () => {
-  await run?.stop();
-  rmSync(folder, { recursive: true });
-});
+afterAll(() => run?.stop());
 beforeEach(async () => {
   await run.desktop.clearText();
 });

@@ -1,6 +1,3 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { WAV_HEADER_BYTES } from "../src/shared/audio/pcm-wav.ts";
 import type { HistoryListItem } from "../src/shared/history/history-records.ts";
@@ -11,17 +8,11 @@ import { waitFor } from "./harness/start-shell.ts";
 const SENTENCE = "the meeting starts at ten in the morning";
 
 const recording = speakSentences([SENTENCE]);
-const folder = mkdtempSync(join(tmpdir(), "tovrin-spoken-"));
 let run: DictationRun;
 beforeAll(async () => {
-  const microphone = join(folder, "microphone.wav");
-  writeFileSync(microphone, recording.wav);
-  run = await startDictation({ sentence: SENTENCE, microphone: `${microphone}%noloop` });
+  run = await startDictation({ sentence: SENTENCE, wav: recording.wav });
 });
-afterAll(async () => {
-  await run?.stop();
-  rmSync(folder, { recursive: true });
-});
+afterAll(() => run?.stop());
 
 const readHistory = async () =>
   (await run.tovrin.inPage<{ items: HistoryListItem[] }>("main", "api.listHistory({})")).items;

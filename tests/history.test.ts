@@ -1,5 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { afterAll, beforeAll, expect, it } from "vitest";
@@ -12,17 +11,11 @@ const SENTENCE = "the meeting starts at ten in the morning";
 const FOR_GOOD_MS = 3_600_000;
 
 const recording = speakSentences([SENTENCE]);
-const folder = mkdtempSync(join(tmpdir(), "tovrin-history-"));
 let run: DictationRun;
 beforeAll(async () => {
-  const microphone = join(folder, "microphone.wav");
-  writeFileSync(microphone, recording.wav);
-  run = await startDictation({ sentence: SENTENCE, microphone: `${microphone}%noloop` });
+  run = await startDictation({ sentence: SENTENCE, wav: recording.wav });
 });
-afterAll(async () => {
-  await run?.stop();
-  rmSync(folder, { recursive: true });
-});
+afterAll(() => run?.stop());
 
 /** What really lies in the file, whoever has it open. */
 function readStored() {

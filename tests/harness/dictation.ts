@@ -65,14 +65,14 @@ export async function useTransport(
 
 /** Everything a dictation needs, ready for the first press: only the voice and the keys are played. */
 export async function startDictation(
-  options: ShellOptions & { sentence?: string; cloud?: DevCloud } = {},
+  options: ShellOptions & { sentence?: string; wav?: Uint8Array; cloud?: DevCloud } = {},
 ): Promise<DictationRun> {
   const { sentence = "the meeting starts at ten in the morning", ...shellOptions } = options;
   const cloud = options.cloud ?? (await startDevCloud({ port: 0 }));
   const desktop = await startDesktop();
   keepOutOfLogs(sentence);
   const microphone = join(desktop.folder, "microphone.wav");
-  writeFileSync(microphone, speak(sentence).wav);
+  writeFileSync(microphone, options.wav ?? speak(sentence).wav);
   const tovrin = startTovrin({
     // The file plays from its start at each recording, and once.
     microphone: `${microphone}%noloop`,

@@ -134,7 +134,7 @@ export function HistoryPanelLayout<Item extends { id: number }>(
 
   return (
     <section
-      ref={panel.panel}
+      ref={panel.frame}
       tabIndex={-1}
       aria-label={texts.name}
       className="flex min-h-0 flex-1 flex-col outline-none focus-visible:outline-2 focus-visible:outline-ring focus-visible:-outline-offset-2"

@@ -29,7 +29,7 @@ async function discardDraft({ requestId }: MeetingDraft): Promise<void> {
   // A recording may have begun since the question was asked.
   if (isActivityBusy()) throw new Error(BUSY);
   const answer = await bridge().discardMeetingDraft(requestId);
-  if (!answer.success) throw new Error(answer.error);
+  if (!answer.success) throw new Error(answer.error || DELETE_FAILED);
   queryClient.setQueryData(HISTORY_KEYS.meetingDraft, null);
   queryClient.invalidateQueries({ queryKey: HISTORY_KEYS.meetingDraft });
 }
@@ -60,11 +60,12 @@ export function MeetingRecoveryDraftCard({ isActive }: { isActive: boolean }) {
       await discardDraft(draft);
       setAskedAbout(null);
     } catch (error) {
-      setFailure(errorMessage(error) || DELETE_FAILED);
+      setFailure(errorMessage(error));
     }
     setDeleting(false);
   };
-  const status = <StatusLine isError message={failure || (isError ? LOAD_FAILED : "")} />;
+  const problem = failure || (isError ? LOAD_FAILED : "");
+  const status = <StatusLine isError={!!problem} message={problem || (isBusy ? BUSY : "")} />;
 
   return (
     <div ref={frame} tabIndex={-1} className="outline-none">

@@ -73,7 +73,7 @@ export function useHistoryPanel<Item extends { id: number }>(
     isAsked: false,
   });
   const [isListOpen, setListOpen] = useState(false);
-  const panel = useRef<HTMLElement>(null);
+  const frame = useRef<HTMLElement>(null);
   const scroller = useRef<HTMLDivElement>(null);
   /** Since when the newest entry is wanted. An answer from before doesn't hold it yet. */
   const latestWantedSinceMs = useRef(Number.POSITIVE_INFINITY);
@@ -120,11 +120,11 @@ export function useHistoryPanel<Item extends { id: number }>(
       await collection.deleteEntry(id);
       if (items.length === 1) setPage(Math.max(0, page - 1));
       await collection.refresh();
+      // What had the focus is gone.
+      frame.current?.focus();
     } catch (error) {
       fail("Delete failed", error);
     }
-    // The row or the entry that had the focus is gone.
-    panel.current?.focus();
   };
 
   const clear = async () => {
@@ -158,7 +158,7 @@ export function useHistoryPanel<Item extends { id: number }>(
     question,
     isListOpen,
     setListOpen,
-    panel,
+    frame,
     scroller,
     refresh,
     choose(id: number) {
