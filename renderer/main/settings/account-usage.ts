@@ -31,33 +31,39 @@ export function formatPlanLabel(tier: string): string {
 export interface UsageMeter {
   label: string;
   value: string;
+  /** Empty where the value names it. */
+  unit: string;
   percent: number;
+}
+
+function createMeter(
+  label: string,
+  [used, limit]: readonly [used: number, limit: number | null],
+  unit: string,
+): UsageMeter {
+  return {
+    label,
+    value: formatUsageValue(used, limit, unit),
+    unit: limit === null ? unit : "",
+    percent: usagePercent(used, limit),
+  };
 }
 
 const toMinutes = (seconds: number) => Math.floor(seconds / 60);
 
 export function buildUsageMeters(usage: NonNullable<AccountProfile["usage"]>): UsageMeter[] {
   const { cloudDictation, copilot, cloudMeetings } = usage;
-  const meetingLimit = cloudMeetings.limitSeconds;
+  const { usedSeconds, limitSeconds } = cloudMeetings;
+  const minutes = [
+    toMinutes(usedSeconds),
+    limitSeconds === null ? null : toMinutes(limitSeconds),
+  ] as const;
   return [
+    createMeter("Cloud Dictation", [cloudDictation.usedWords, cloudDictation.limitWords], "words"),
+    createMeter("Copilot", [copilot.usedUses, copilot.limitUses], "uses"),
     {
-      label: "Cloud Dictation",
-      value: formatUsageValue(cloudDictation.usedWords, cloudDictation.limitWords, "words"),
-      percent: usagePercent(cloudDictation.usedWords, cloudDictation.limitWords),
-    },
-    {
-      label: "Copilot",
-      value: formatUsageValue(copilot.usedUses, copilot.limitUses, "uses"),
-      percent: usagePercent(copilot.usedUses, copilot.limitUses),
-    },
-    {
-      label: "Cloud meeting transcription",
-      value: formatUsageValue(
-        toMinutes(cloudMeetings.usedSeconds),
-        meetingLimit === null ? null : toMinutes(meetingLimit),
-        "min",
-      ),
-      percent: usagePercent(cloudMeetings.usedSeconds, meetingLimit),
+      ...createMeter("Cloud meeting transcription", minutes, "min"),
+      percent: usagePercent(usedSeconds, limitSeconds),
     },
   ];
 }

@@ -1,5 +1,5 @@
 import { Check } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useRef } from "react";
 import type { LocalModelCatalogEntry } from "../../../src/shared/models/local-model-catalog.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -75,10 +75,18 @@ export function LocalModelCard(props: LocalModelCardProps) {
   const isFault = status.state === "repair" || FAULTS.includes(status.text);
   const isOnDisk = ["ready", "update", "repair"].includes(status.state);
   const text = status.text === "Not downloaded" || status.state === "ready" ? "" : status.text;
+  const card = useRef<HTMLDivElement>(null);
+  const startDownload = () => {
+    // The button makes room for the progress.
+    card.current?.focus({ preventScroll: true });
+    props.onDownload();
+  };
   return (
     <div
+      ref={card}
       id={props.id}
-      className="grid gap-4 rounded-lg transition-shadow data-highlight:ring-2 data-highlight:ring-primary data-highlight:ring-offset-8 data-highlight:ring-offset-card"
+      tabIndex={-1}
+      className="grid gap-4 rounded-lg outline-none transition-shadow data-highlight:ring-2 data-highlight:ring-primary data-highlight:ring-offset-8 data-highlight:ring-offset-card focus-visible:ring-2 focus-visible:ring-ring focus-visible:ring-offset-8 focus-visible:ring-offset-card"
     >
       <div className="grid gap-1">
         <CardHeading>{props.title}</CardHeading>
@@ -110,7 +118,7 @@ export function LocalModelCard(props: LocalModelCardProps) {
               variant="outline"
               size="sm"
               disabled={download.busy}
-              onClick={props.onDownload}
+              onClick={startDownload}
             >
               {download.buttonLabel}
             </Button>

@@ -25,10 +25,15 @@ function UsageCard({ usage, resetDate }: { usage: AccountProfile["usage"]; reset
       }
     >
       <ul className="grid gap-6 sm:grid-cols-2">
-        {buildUsageMeters(usage).map(({ label, value, percent }) => (
+        {buildUsageMeters(usage).map(({ label, value, unit, percent }) => (
           <li key={label} className="grid content-start gap-2">
             <RowTitle className="text-sm">{label}</RowTitle>
-            <MetricValue>{value}</MetricValue>
+            <MetricValue>
+              {value}
+              {unit && (
+                <span className="font-normal text-muted-foreground text-sm">{` ${unit}`}</span>
+              )}
+            </MetricValue>
             <Progress value={percent} aria-label={`${label}: ${percent}% used`} />
             <HintText className="tabular-nums">{`${percent}% used`}</HintText>
           </li>
