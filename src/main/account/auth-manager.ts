@@ -3,6 +3,7 @@ import { app, type BrowserWindow, safeStorage, shell } from "electron";
 import {
   type AccountProfile,
   type AccountTier,
+  type EntitlementKey,
   type Entitlements,
   type PublicAuthState,
   signedOutAuthState,
@@ -255,9 +256,10 @@ export function createAuthManager({
       return publish();
     },
     getAuthState,
-    getCloudAuthHeaders(): Record<string, string> {
+    /** Empty for an account without the right that the request takes. */
+    getCloudAuthHeaders(right: EntitlementKey = "cloudAccess"): Record<string, string> {
       const token = account?.apiToken?.token;
-      if (!token || remainingMs() <= 0 || !getAuthState().entitlements.cloudAccess) return {};
+      if (!token || remainingMs() <= 0 || !getAuthState().entitlements[right]) return {};
       return { Authorization: `Bearer ${token}` };
     },
     signIn,

@@ -29,8 +29,11 @@ export function denyModelCheck(message?: unknown): OperationFailure & { outcome:
   return { ...denyFeature(message), outcome: "check-failed" };
 }
 
-export function resolveCloudAuthHeaders(ctx: AccountContext): Record<string, string> {
-  const headers = ctx.getCloudAuthHeaders?.() ?? {};
+export function resolveCloudAuthHeaders(
+  ctx: AccountContext,
+  right?: EntitlementKey,
+): Record<string, string> {
+  const headers = ctx.getCloudAuthHeaders?.(right) ?? {};
   return {
     ...(headers.Authorization ? headers : {}),
     [CLOUD_HEADERS.protocolVersion]: String(CLIENT_PROTOCOL_VERSION),

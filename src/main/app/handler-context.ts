@@ -1,5 +1,9 @@
 import type { BrowserWindow } from "electron";
-import type { AccountUsageStats, PublicAuthState } from "../../shared/cloud/account.ts";
+import type {
+  AccountUsageStats,
+  EntitlementKey,
+  PublicAuthState,
+} from "../../shared/cloud/account.ts";
 import type { ExecutionSession, ExecutionSessionRequest } from "../../shared/cloud/protocol.ts";
 import type { TextDeliveryOutcome } from "../../shared/native/text-delivery.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
@@ -45,7 +49,7 @@ export type IpcHandlerContext = {
   getHistoryStore: () => HistoryStore | null;
   getHistoryStoreError: () => string | null;
   getAuthState: () => PublicAuthState;
-  getCloudAuthHeaders: () => Record<string, string>;
+  getCloudAuthHeaders: (right?: EntitlementKey) => Record<string, string>;
   appUpdater: AppUpdater;
   signIn: () => Promise<PublicAuthState>;
   refreshAuth: () => Promise<PublicAuthState>;

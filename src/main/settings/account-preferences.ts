@@ -85,7 +85,7 @@ export function createAccountPreferences({
       syncSharedPreferencesWithCloud({
         cfg,
         runtimePolicy,
-        authHeaders: authManager.getCloudAuthHeaders(),
+        authHeaders: authManager.getCloudAuthHeaders("preferencesAccess"),
       });
 
     let outcome = await pull();

@@ -48,7 +48,7 @@ async function pushWithAuthRetry(
       cfg: next,
       previousCfg: previous,
       runtimePolicy: ctx.getRuntimePolicy(),
-      authHeaders: resolveCloudAuthHeaders(ctx),
+      authHeaders: resolveCloudAuthHeaders(ctx, "preferencesAccess"),
     });
   const outcome = await push();
   if (outcome.success || !isUnauthorizedHttpStatus(outcome.status)) return outcome;
