@@ -4,20 +4,31 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, it, onTestFinished } from "vitest";
 import { type DevCloud, startDevCloud } from "../dev/cloud/server.ts";
+import { type ModelDownloadService, startModelDownloads } from "../dev/models/download-service.ts";
+import { layOutModel } from "../dev/models/lay-out-model.ts";
 import type { AppConfig } from "../src/shared/settings/app-config.ts";
+import {
+  LOCAL_DICTATION_MODEL_IDS,
+  LOCAL_MEETING_MODEL_ID,
+} from "../src/shared/settings/local-model-ids.ts";
 import { signIn, startDictation } from "./harness/dictation.ts";
 import { keepOutOfLogs } from "./harness/private-texts.ts";
-import { waitFor } from "./harness/start-shell.ts";
+import { type ShellOptions, waitFor } from "./harness/start-shell.ts";
 import { startTovrin, type TovrinRun } from "./harness/start-tovrin.ts";
 
 // The settings as people change them: in the window, with keys and pointer, and kept over a restart.
 
-const BACKGROUND = "Teaches chemistry";
-const WORD = "Zephyrine";
+const USER_DATA = ".config/Tovrin-Desktop-Dev";
+const SAVE_BUTTON = "[aria-describedby=settings-save-guidance]";
+const DOWNLOAD_BUTTON = "#local-transcription-model-download-btn";
+const DISCARD_BUTTON = `:has(> ${SAVE_BUTTON}) > :first-child`;
 
 function workWindow(tovrin: TovrinRun) {
-  const click = async (selector: string) =>
-    tovrin.shell.click((await tovrin.window("main")).id, selector);
+  const click = async (selector: string) => {
+    const element = `document.querySelector(${JSON.stringify(selector)})`;
+    await tovrin.inPage("main", `${element}?.scrollIntoViewIfNeeded()`);
+    await tovrin.shell.click((await tovrin.window("main")).id, selector);
+  };
   const type = async (text: string) => tovrin.shell.type((await tovrin.window("main")).id, text);
   const shows = (selector: string) =>
     waitFor(selector, () =>
@@ -42,8 +53,9 @@ function workWindow(tovrin: TovrinRun) {
       await shows(`#settings-section-${page}`);
     },
     async save() {
-      await shows("#settings-save-guidance");
-      await click("[aria-describedby=settings-save-guidance]");
+      // A choice of Local first has its model looked up.
+      await shows(`${SAVE_BUTTON}[aria-disabled=false]`);
+      await click(SAVE_BUTTON);
       await waitFor("the settings to be saved", async () => (await saveBar()) === "");
     },
     settings: () => tovrin.inPage<AppConfig>("main", "api.getConfig()"),
@@ -52,48 +64,87 @@ function workWindow(tovrin: TovrinRun) {
   };
 }
 
-async function startSignedIn(cloud: DevCloud, home: string): Promise<TovrinRun> {
-  const tovrin = startTovrin({
-    home,
-    env: { TOVRIN_CLOUD_BASE_URL: cloud.baseUrl, SHELL_EXTERNAL_LINKS: "record" },
-  });
-  await tovrin.waitForLine('"stage":"background-auth-completed"');
-  return tovrin;
+interface Computer {
+  tovrin: TovrinRun;
+  window: ReturnType<typeof workWindow>;
 }
 
-it("keeps what was changed on each page, and tells when the service takes nothing", async () => {
-  keepOutOfLogs(BACKGROUND);
-  keepOutOfLogs(WORD);
-  const home = mkdtempSync(join(tmpdir(), "tovrin-test-"));
+/** Everything ends with the test. */
+async function startCloud(): Promise<DevCloud> {
   const cloud = await startDevCloud({ port: 0 });
-  let tovrin = await startSignedIn(cloud, home);
-  onTestFinished(async () => {
-    await tovrin.stop();
-    await cloud.stop();
-    rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  onTestFinished(() => cloud.stop());
+  return cloud;
+}
+
+async function startModels(): Promise<ModelDownloadService> {
+  const downloads = await startModelDownloads();
+  onTestFinished(() => downloads.stop());
+  return downloads;
+}
+
+function createHome(): string {
+  const home = mkdtempSync(join(tmpdir(), "tovrin-test-"));
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+  return home;
+}
+
+async function startComputer(
+  cloud: DevCloud,
+  { home = createHome(), env = {} }: ShellOptions = {},
+): Promise<Computer> {
+  const tovrin = startTovrin({
+    home,
+    env: { TOVRIN_CLOUD_BASE_URL: cloud.baseUrl, SHELL_EXTERNAL_LINKS: "record", ...env },
   });
-  await signIn(tovrin);
-  let window = workWindow(tovrin);
+  onTestFinished(() => tovrin.stop());
+  await tovrin.waitForLine('"stage":"background-auth-completed"');
+  return { tovrin, window: workWindow(tovrin) };
+}
+
+async function startSignedIn(cloud: DevCloud, options?: ShellOptions): Promise<Computer> {
+  const computer = await startComputer(cloud, options);
+  await signIn(computer.tovrin);
+  return computer;
+}
+
+/** By keyboard: the list that a click opens belongs to the system. */
+async function chooseNext({ tovrin }: Computer, select: string): Promise<void> {
+  await tovrin.inPage("main", `document.querySelector("${select}").focus()`);
+  const { id } = await tovrin.window("main");
+  await tovrin.shell.keyDown(id, "ArrowDown");
+  await tovrin.shell.keyUp(id, "ArrowDown");
+}
+
+async function addWord({ tovrin, window }: Computer, word: string): Promise<void> {
+  keepOutOfLogs(word);
+  await window.openPage("text-cleanup");
+  await window.click("#cleanup-custom-words");
+  await window.type(word);
+  await tovrin.shell.keyDown((await tovrin.window("main")).id, "Enter");
+}
+
+async function describeYourself({ window }: Computer, background: string): Promise<void> {
+  keepOutOfLogs(background);
+  await window.openPage("user-context");
+  await window.click("#user-context-background");
+  await window.type(background);
+}
+
+it("keeps what was changed on each page", async () => {
+  const cloud = await startCloud();
+  const home = createHome();
+  layOutModel(join(home, USER_DATA), LOCAL_MEETING_MODEL_ID);
+  const { env } = await startModels();
+  const computer = await startSignedIn(cloud, { home, env });
+  const { window } = computer;
   const flip = (page: string) => window.click(`#settings-section-${page} [role=switch]`);
   const changes: [page: string, change: () => Promise<void>][] = [
-    [
-      "user-context",
-      async () => {
-        await window.click("#user-context-background");
-        await window.type(BACKGROUND);
-      },
-    ],
-    [
-      "text-cleanup",
-      async () => {
-        await window.click("#cleanup-custom-words");
-        await window.type(WORD);
-        await tovrin.shell.keyDown((await tovrin.window("main")).id, "Enter");
-      },
-    ],
+    ["user-context", () => describeYourself(computer, "Teaches chemistry")],
+    ["text-cleanup", () => addWord(computer, "Zephyrine")],
     ["output", () => flip("output")],
     ["transcription", () => window.click("#transcription-improve-writing-start-raw")],
     ["copilot", () => flip("copilot")],
+    ["meeting", () => window.click("#meeting-mode-local")],
     ["app", () => flip("app")],
     ["privacy", () => flip("privacy")],
   ];
@@ -103,27 +154,99 @@ it("keeps what was changed on each page, and tells when the service takes nothin
     await window.save();
   }
 
-  await tovrin.stop();
-  tovrin = await startSignedIn(cloud, home);
-  window = workWindow(tovrin);
-  expect(await window.settings()).toMatchObject({
-    userContext: { background: BACKGROUND },
-    cleanupRules: { vocabularyHints: ["Tovrin", WORD] },
+  await computer.tovrin.stop();
+  const { window: reopened } = await startComputer(cloud, { home });
+  expect(await reopened.settings()).toMatchObject({
+    userContext: { background: "Teaches chemistry" },
+    cleanupRules: { vocabularyHints: ["Tovrin", "Zephyrine"] },
     output: { paste: false, clipboard: true },
     modes: { transcription: { improveWriting: { startMode: "raw" } } },
+    routing: { meeting: { mode: "local" } },
     app: {
       copilot: { includeScreenshot: false },
       overlay: { idleQuickLineEnabled: false },
       privacy: { persistAudio: false },
     },
   });
+});
 
-  cloud.script.refuseNext({ path: "/v1/preferences", status: 503, times: 5 });
-  await window.openPage("output");
-  await flip("output");
-  await window.click("[aria-describedby=settings-save-guidance]");
-  await waitFor("the failure to be told", async () => /saved/i.test(await window.toasts()));
-  expect(await window.saveBar()).toBe("You have unsaved changes");
+it("tells on each page that the service took nothing, and keeps what was typed", async () => {
+  const cloud = await startCloud();
+  const computer = await startSignedIn(cloud);
+  const { window } = computer;
+  const changes: [page: string, change: () => Promise<void>][] = [
+    ["user-context", () => describeYourself(computer, "Repairs clocks")],
+    ["text-cleanup", () => addWord(computer, "Ypsilanti")],
+    ["output", () => window.click("#settings-section-output [role=switch]")],
+    ["transcription", () => chooseNext(computer, "#transcription-language-select")],
+  ];
+  for (const [page, change] of changes) {
+    await window.openPage(page);
+    await change();
+    cloud.script.refuseNext({ path: "/v1/preferences", status: 503, times: 5 });
+    await window.click(SAVE_BUTTON);
+    await waitFor(`the failure on ${page} to be told`, async () =>
+      /saved/i.test(await window.toasts()),
+    );
+    expect(await window.saveBar()).toBe("You have unsaved changes");
+    await window.click(DISCARD_BUTTON);
+    await window.click("[data-close-button]");
+  }
+});
+
+it("takes in what another computer saved, and keeps what is unsaved here", async () => {
+  const cloud = await startCloud();
+  const [here, there] = await Promise.all([startSignedIn(cloud), startSignedIn(cloud)]);
+  await addWord(here, "Quillfeather");
+  await describeYourself(there, "Grows lemons");
+  await there.window.save();
+
+  await here.tovrin.shell.power("resume");
+  await waitFor(
+    "the profile of the other computer",
+    async () => (await here.window.settings()).userContext.background === "Grows lemons",
+  );
+  expect(await here.window.saveBar()).toBe("You have unsaved changes");
+  await here.window.save();
+  expect(await here.window.settings()).toMatchObject({
+    userContext: { background: "Grows lemons" },
+    cleanupRules: { vocabularyHints: ["Tovrin", "Quillfeather"] },
+  });
+});
+
+it("works without the cloud, once the model that was chosen is there", async () => {
+  const cloud = await startCloud();
+  cloud.script.entitlements = { cloudAccess: false };
+  const home = createHome();
+  const { english, multilingual, multilingualLite } = LOCAL_DICTATION_MODEL_IDS;
+  layOutModel(join(home, USER_DATA), multilingual);
+  const { env } = await startModels();
+  const computer = await startSignedIn(cloud, { home, env });
+  const { tovrin, window } = computer;
+  const savedModel = async () => (await window.settings()).localTranscription.model;
+  const focusedId = () => tovrin.inPage<string>("main", "document.activeElement.id");
+  const MODEL_LIST = "#local-transcription-model-select";
+
+  await window.openPage("transcription");
+  expect(await tovrin.inPage("main", `document.querySelector("#transcription-mode-cloud")`)).toBe(
+    null,
+  );
+  expect(await savedModel()).toBe(english);
+  await chooseNext(computer, MODEL_LIST);
+  await window.save();
+  expect(await savedModel()).toBe(multilingual);
+
+  await chooseNext(computer, MODEL_LIST);
+  await waitFor("the hint", async () => (await window.saveBar()).startsWith("Download"));
+  await window.click(SAVE_BUTTON);
+  await waitFor(
+    "the download button",
+    async () => (await focusedId()) === DOWNLOAD_BUTTON.slice(1),
+  );
+  await window.click(DOWNLOAD_BUTTON);
+  await waitFor("the download", async () => (await window.saveBar()).includes("still downloading"));
+  await window.save();
+  expect(await savedModel()).toBe(multilingualLite);
 });
 
 it("records a shortcut without starting a dictation, and works with the new one only", async () => {
