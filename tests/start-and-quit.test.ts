@@ -78,20 +78,24 @@ it("starts in its order, sends its statistics, and quits holding nothing", async
     expect(seen.filter((stage) => order.includes(stage))).toEqual(order);
   }
 
-  // Enough for an upload at once.
+  // Enough for an upload at once, with what the application itself reports.
   await run.inPage(
     "main",
-    `for (let view = 0; view < 18; view += 1) {
+    `for (let view = 0; view < 17; view += 1) {
       api.trackAnalyticsEvent("tab_viewed", { tab: "home", person: "Ada" });
     }`,
   );
-  const upload = await waitFor("the upload", () => cloud.received.analytics[0]);
-  expect(upload).toMatchObject({
-    api_key: "project",
-    batch: [{ event: "Application Installed" }, { event: "Application Opened" }].concat(
-      Array(18).fill({ event: "tab_viewed", properties: { tab: "home" } }),
-    ),
-  });
+  const upload = (await waitFor("the upload", () => cloud.received.analytics[0])) as {
+    api_key: string;
+    batch: { event: string; properties: { tab?: string } }[];
+  };
+  expect(upload.api_key).toBe("project");
+  expect(upload.batch.map(({ event, properties }) => [event, properties.tab]).toSorted()).toEqual([
+    ["Application Installed", undefined],
+    ["Application Opened", undefined],
+    ["signed_out_screen_viewed", undefined],
+    ...Array(17).fill(["tab_viewed", "home"]),
+  ]);
   expect(JSON.stringify(upload)).not.toContain("Ada");
 
   await run.shell.quit();

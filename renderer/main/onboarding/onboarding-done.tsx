@@ -6,7 +6,7 @@ import {
   SlidersHorizontal,
 } from "lucide-react";
 import { Button } from "../../ui/button.tsx";
-import { CardHeading, DescriptionText } from "../layout/texts.tsx";
+import { DescriptionText, SectionHeading } from "../layout/texts.tsx";
 import { StepHeading } from "./step-heading.tsx";
 import { walkthrough } from "./walkthrough-store.ts";
 
@@ -41,7 +41,7 @@ export function OnboardingDone() {
         {CARDS.map(([Icon, title, body]) => (
           <li key={title} className="grid content-start gap-2">
             <Icon aria-hidden className="size-5 text-primary" />
-            <CardHeading>{title}</CardHeading>
+            <SectionHeading className="text-base">{title}</SectionHeading>
             <DescriptionText>{body}</DescriptionText>
           </li>
         ))}

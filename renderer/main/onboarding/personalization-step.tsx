@@ -1,6 +1,6 @@
 import type { ComponentType } from "react";
 import { Card } from "../../ui/card.tsx";
-import { CardHeading, DescriptionText } from "../layout/texts.tsx";
+import { DescriptionText, SectionHeading } from "../layout/texts.tsx";
 import { OnboardingCustomWordsDemo } from "./personalization-demos/onboarding-custom-words-demo.tsx";
 import { OnboardingShortcutDemo } from "./personalization-demos/onboarding-shortcut-demo.tsx";
 import { OnboardingToneDemo } from "./personalization-demos/onboarding-tone-demo.tsx";
@@ -51,7 +51,7 @@ export function PersonalizationStep() {
         </DescriptionText>
       </div>
       <Card className="grid gap-4 p-5">
-        <CardHeading>{title}</CardHeading>
+        <SectionHeading className="text-base">{title}</SectionHeading>
         <Demo />
       </Card>
     </StepColumns>

@@ -113,7 +113,7 @@ export default function SignedInOnboardingFlow() {
 
   const hasFooter = step !== null && step !== ONBOARDING_STEPS[0];
   return (
-    <section aria-label="Signed-in onboarding" className="relative flex min-h-0 flex-1 flex-col">
+    <main aria-label="Signed-in onboarding" className="relative flex min-h-0 flex-1 flex-col">
       <Button
         {...ALLOW_BLUR}
         variant="ghost"
@@ -132,6 +132,6 @@ export default function SignedInOnboardingFlow() {
         {step === null && <OnboardingDone />}
       </div>
       {hasFooter && <Footer />}
-    </section>
+    </main>
   );
 }
