@@ -10,6 +10,7 @@ import {
   switchTransport,
 } from "../dev/bench/dictations.ts";
 import { compareThroughDrop } from "../dev/bench/dropped-connection.ts";
+import { compareLongHistory } from "../dev/bench/long-history.ts";
 import {
   compareAtRest,
   compareMemory,
@@ -46,6 +47,18 @@ async function dictateForLong(run: BenchRun): Promise<void> {
   await run.waitForText(LONG_TEXT_TIMEOUT_MS);
 }
 
+async function compareMemoryAfterWork(run: BenchRun): Promise<Row[]> {
+  const dictateOften = async () => {
+    for (let i = 0; i < 200; i += 1) await dictateOnce(run);
+  };
+  const often = { what: "Memory after 200 short dictations", target: "+5 %" };
+  const long = { what: "Memory after one of ten minutes" };
+  return [
+    await compareMemory(often, run, dictateOften),
+    await compareMemory(long, run, () => dictateForLong(run)),
+  ];
+}
+
 async function measure(run: BenchRun): Promise<Row[]> {
   const rows = await compareDictations(
     run,
@@ -64,15 +77,8 @@ async function measure(run: BenchRun): Promise<Row[]> {
   await isReady;
   const batch = { transport: "batch", microphone: "held" } as const;
   rows.push(...(await compareDictations(run, batch, counts.dictations)));
-  if (isQuick) return rows;
-  const dictateOften = async () => {
-    for (let i = 0; i < 200; i += 1) await dictateOnce(run);
-  };
-  const often = { what: "Memory after 200 short dictations", target: "+5 %" };
-  rows.push(await compareMemory(often, run, dictateOften));
-  const long = { what: "Memory after one of ten minutes" };
-  rows.push(await compareMemory(long, run, () => dictateForLong(run)));
-  return rows;
+  if (!isQuick) rows.push(...(await compareMemoryAfterWork(run)));
+  return [...rows, ...(await compareLongHistory(run, counts.starts))];
 }
 
 const run = await startBenchRun(SPOKEN_TEXT);
