@@ -86,6 +86,13 @@ it("leads a new user from the welcome screen through both practices to the tabs,
     await delay(SPEAKING_MS);
   }
   expect(await practised()).toBe("I will be ten minutes late.");
+
+  await tovrin.shell.click((await tovrin.window("main")).id, "[aria-label='Go back']");
+  await seesText("Try dictation now");
+  expect(await practised()).toMatch(/ten minutes late/i);
+  await press("Continue");
+  await seesText("Reply with AI");
+  expect(await practised()).toBe("I will be ten minutes late.");
   await press("Continue");
 
   await press("Continue");

@@ -1,3 +1,4 @@
+import "./demos.css";
 import { useEffect, useState } from "react";
 import { usePageVisible } from "../state/use-page-visible.ts";
 import { isMotionUnwanted } from "./use-demo-phase.ts";

@@ -10,7 +10,7 @@ import { PracticeField } from "./practice-field.tsx";
 import { StepColumns } from "./step-columns.tsx";
 import { StepHeading } from "./step-heading.tsx";
 import { usePracticeSession } from "./use-practice-session.ts";
-import { useWalkthroughStore, walkthrough } from "./walkthrough-store.ts";
+import { useWalkthroughStore } from "./walkthrough-store.ts";
 
 function NumberedSteps({ items }: { items: readonly ReactNode[] }) {
   return (
@@ -72,9 +72,7 @@ function PracticeLayout(props: PracticeLayoutProps) {
 function DictationPractice() {
   const shortcuts = useShortcuts();
   const isDone = useWalkthroughStore((store) => store.progress.dictation);
-  const { text, setText, error, hasResult } = usePracticeSession("dictation", () =>
-    walkthrough.markDone("dictation"),
-  );
+  const { text, setText, error, hasResult } = usePracticeSession("dictation");
   return (
     <PracticeLayout
       title="Try dictation now"
@@ -102,9 +100,7 @@ function DictationPractice() {
 function CopilotPractice() {
   const shortcuts = useShortcuts();
   const isDone = useWalkthroughStore((store) => store.progress.copilot);
-  const { text, setText, error, hasResult } = usePracticeSession("copilot", () =>
-    walkthrough.markDone("copilot"),
-  );
+  const { text, setText, error, hasResult } = usePracticeSession("copilot");
   return (
     <PracticeLayout
       title="Reply with AI"

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import type { OnboardingPracticeFeature } from "../../../src/shared/engine/engine-commands.ts";
 import type { VoiceSessionTask } from "../../../src/shared/engine/voice-types.ts";
 import { useDictationSnapshotStore } from "../state/dictation-snapshot-store.ts";
+import { useWalkthroughStore, walkthrough } from "./walkthrough-store.ts";
 
 const TASKS: Record<OnboardingPracticeFeature, readonly VoiceSessionTask[]> = {
   dictation: ["transcription", "dictation"],
@@ -12,11 +13,10 @@ const FAILED_MESSAGE = "That attempt did not finish. Please try again.";
 const EMPTY_MESSAGE = "No text was returned. Please try again.";
 
 /** Follows what the user says on a practice step into the step's field. */
-export function usePracticeSession(feature: OnboardingPracticeFeature, onSuccess: () => void) {
+export function usePracticeSession(feature: OnboardingPracticeFeature) {
   const { active, terminal } = useDictationSnapshotStore((store) => store.voiceSessionSnapshot);
-  const [text, setText] = useState("");
+  const { text, hasResult } = useWalkthroughStore((store) => store[feature]);
   const [error, setError] = useState("");
-  const [hasResult, setHasResult] = useState(false);
   /** A result counts only when its session was seen to run here; the last one stays in the state. */
   const session = useRef({ id: "", textBefore: "" });
   const isPractice = active !== null && TASKS[feature].includes(active.task);
@@ -37,10 +37,10 @@ export function usePracticeSession(feature: OnboardingPracticeFeature, onSuccess
     if (terminal.status !== "success") return;
     const output = terminal.outputText.trim();
     if (!output) return setError(EMPTY_MESSAGE);
-    setText(output);
-    setHasResult(true);
-    if (output !== textBefore) onSuccess();
+    walkthrough.practise(feature, { text: output, hasResult: true });
+    if (output !== textBefore) walkthrough.markDone(feature);
   }, [terminal]);
 
+  const setText = (typed: string) => walkthrough.practise(feature, { text: typed });
   return { text, setText, error, hasResult };
 }

@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import type { OnboardingPracticeFeature } from "../../../src/shared/engine/engine-commands.ts";
 import { handleSelectTab } from "../state/main-view-navigation.ts";
 import { useSignedInOnboardingStore } from "../state/signed-in-onboarding-store.ts";
 import { trackUiAnalyticsEvent } from "../state/ui-analytics.ts";
@@ -20,7 +21,16 @@ import {
 export const PERSONALIZATION_PAGES = ["shortcuts", "words", "style"] as const;
 export type PersonalizationPage = (typeof PERSONALIZATION_PAGES)[number];
 
-interface WalkthroughStore {
+/** What a practice's field holds. */
+interface PracticeText {
+  text: string;
+  /** Spoken, and not only typed. */
+  hasResult: boolean;
+}
+
+const NOTHING_PRACTISED: PracticeText = { text: "", hasResult: false };
+
+interface WalkthroughStore extends Record<OnboardingPracticeFeature, PracticeText> {
   /** None is the last screen. */
   step: OnboardingStep | null;
   page: PersonalizationPage;
@@ -34,6 +44,8 @@ export const useWalkthroughStore = create<WalkthroughStore>(() => ({
   page: "shortcuts",
   progress: getOnboardingProgress(),
   isReplay: false,
+  dictation: NOTHING_PRACTISED,
+  copilot: NOTHING_PRACTISED,
 }));
 
 const { getState, setState } = useWalkthroughStore;
@@ -42,6 +54,15 @@ function showStep(step: OnboardingStep | null): void {
   setCurrentOnboardingStep(step);
   if (step === null && getOnboardingStatus() !== "completed") setOnboardingStatus("completed");
   setState({ step, page: "shortcuts", progress: getOnboardingProgress() });
+}
+
+/** A reply that was drafted already stays to be seen. */
+function forgetPractice(): void {
+  const { progress, copilot } = getState();
+  setState({
+    dictation: NOTHING_PRACTISED,
+    copilot: progress.copilot ? copilot : NOTHING_PRACTISED,
+  });
 }
 
 /** A neighbour of the shown personalization page; none when another step is to come. */
@@ -70,7 +91,12 @@ function leave(): void {
 
 export const walkthrough = {
   /** Goes on from where the record stands, also when it was changed elsewhere. */
-  resume: () => showStep(getCurrentOnboardingStep()),
+  resume(): void {
+    showStep(getCurrentOnboardingStep());
+    forgetPractice();
+  },
+  practise: (feature: OnboardingPracticeFeature, practised: Partial<PracticeText>) =>
+    setState((store) => ({ [feature]: { ...store[feature], ...practised } })),
   markDone: (step: OnboardingStep) => setState({ progress: markOnboardingStepDone(step) }),
   continue: advance,
   skip(): void {
@@ -94,6 +120,6 @@ export const walkthrough = {
     trackUiAnalyticsEvent("onboarding_replayed");
     startFirstTimeOnboarding();
     setState({ isReplay: true });
-    showStep(getCurrentOnboardingStep());
+    walkthrough.resume();
   },
 };

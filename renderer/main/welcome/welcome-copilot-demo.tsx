@@ -1,4 +1,5 @@
 import { Sparkles } from "lucide-react";
+import "../demos/demos.css";
 import { AppMark, type MarkedApp } from "../demos/app-mark.tsx";
 import { ChatBubble } from "../demos/chat-bubble.tsx";
 import { type DemoProps, useDemoPhase } from "../demos/use-demo-phase.ts";
@@ -10,6 +11,7 @@ interface Exchange {
   thinkingMs: number;
   thinkingLabel?: string;
   reply: string;
+  isPolished?: boolean;
 }
 
 const EXCHANGES: readonly Exchange[] = [
@@ -34,6 +36,7 @@ const EXCHANGES: readonly Exchange[] = [
     thinkingLabel: "Matching tone…",
     reply:
       "Thank you for the detailed figures. I will go through them and send you my comments by Thursday.",
+    isPolished: true,
   },
 ];
 
@@ -89,12 +92,13 @@ export function WelcomeCopilotDemo({ shouldLoop = false }: DemoProps) {
   const step = STEPS[phase % STEPS.length];
   const exchange = EXCHANGES[Math.floor(phase / STEPS.length)];
   if (!exchange) return null;
-  const { app, message, attachment, thinkingLabel, reply } = exchange;
+  const { app, message, attachment, thinkingLabel, reply, isPolished } = exchange;
   return (
     <div key={app} className={`grid w-full max-w-sm gap-3 ${COMES_IN}`}>
       <header className="flex items-center gap-2 font-medium text-sm">
         <AppMark app={app} />
         {app}
+        <span className="h-px flex-1 bg-border" />
       </header>
       <ChatBubble side="theirs">{message}</ChatBubble>
       {attachment && <Attachment name={attachment} isBeingRead={step === "thinking"} />}
@@ -105,8 +109,12 @@ export function WelcomeCopilotDemo({ shouldLoop = false }: DemoProps) {
             <Thinking label={thinkingLabel} />
           </ChatBubble>
         )}
-        <ChatBubble side="mine" className={step === "reply" ? COMES_IN : "invisible"}>
+        <ChatBubble
+          side="mine"
+          className={`relative overflow-hidden ${step === "reply" ? COMES_IN : "invisible"}`}
+        >
           {reply}
+          {isPolished && step === "reply" && <span className="demo-sweep demo-sweep-once" />}
         </ChatBubble>
       </div>
     </div>

@@ -1,3 +1,4 @@
+import "../../demos/demos.css";
 import { TypedText } from "../../demos/typed-text.tsx";
 import { useDemoPhase } from "../../demos/use-demo-phase.ts";
 import { DemoCard } from "./demo-card.tsx";
