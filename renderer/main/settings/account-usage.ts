@@ -18,9 +18,7 @@ export function usagePercent(used: number, limit: number | null): number {
 }
 
 export function formatUsageValue(used: number, limit: number | null, unit: string): string {
-  return limit === null
-    ? `${grouped(used)} / Unlimited`
-    : `${grouped(used)} / ${grouped(limit)} ${unit}`;
+  return `${grouped(used)} / ${limit === null ? "Unlimited" : `${grouped(limit)} ${unit}`}`;
 }
 
 export function formatPlanLabel(tier: string): string {

@@ -34,6 +34,13 @@ test("odd answers become plain ones or an error that quotes nothing", async () =
   await expect(service.issueApiToken("session")).rejects.toThrow(/^(?!.*first).*unusable/);
   await expect(service.redeemCode({ code: "c", state: "s" })).rejects.toThrow(/^(?!.*first)/);
 
-  answer = { tier: "pro", usage: {} };
-  await expect(service.readAccount("api")).rejects.toThrow("incomplete");
+  const withoutLimits = {
+    cloudDictation: { usedWords: 1 },
+    copilot: { usedUses: 1 },
+    cloudMeetings: { usedSeconds: 1 },
+  };
+  for (const usage of [{}, withoutLimits]) {
+    answer = { tier: "pro", usage, resetAt: "", referral: { shareUrl: "" } };
+    await expect(service.readAccount("api")).rejects.toThrow("incomplete");
+  }
 });

@@ -111,7 +111,16 @@ function isAccountProfile(answer: unknown): answer is AccountProfile {
     usage?.copilot?.usedUses,
     usage?.cloudMeetings?.usedSeconds,
   ];
-  return texts.every((text) => typeof text === "string") && figures.every(Number.isFinite);
+  const limits = [
+    usage?.cloudDictation?.limitWords,
+    usage?.copilot?.limitUses,
+    usage?.cloudMeetings?.limitSeconds,
+  ];
+  return (
+    texts.every((text) => typeof text === "string") &&
+    figures.every(Number.isFinite) &&
+    limits.every((limit) => limit === null || Number.isFinite(limit))
+  );
 }
 
 function errorText(response: Response, answer: unknown): string {
