@@ -1,0 +1,146 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { ENTITLEMENT_KEYS, signedOutAuthState } from "../src/shared/cloud/account.ts";
+import { SETTINGS_SECTION_IDS } from "../src/shared/settings/app-config.ts";
+import { DEFAULT_CONFIG } from "../src/shared/settings/config-defaults.ts";
+import { findAccessibilityFaults } from "./accessibility.ts";
+import { createMainPageStage } from "./scripted-main-page.ts";
+
+const ACCOUNT = {
+  tier: "free",
+  usage: {
+    cloudDictation: { usedWords: 3820, limitWords: 4000 },
+    copilot: { usedUses: 60, limitUses: 50 },
+    cloudMeetings: { usedSeconds: 59, limitSeconds: null },
+  },
+  resetAt: "2027-01-01T00:00:00Z",
+  referral: { shareUrl: "https://tovrin.invalid/r/abcdefghjk", joinedCount: 3, qualifiedCount: 1 },
+};
+const STATS = {
+  wordsProduced: 12_840,
+  estimatedTimeSavedMinutes: 214,
+  activeDays: 12,
+  totalDaysSinceFirstUse: 30,
+  currentStreakDays: 4,
+  longestStreakDays: 7,
+  averageVoiceWordsPerMinute: 131,
+};
+const PAUSED = {
+  downloaded: false,
+  state: "paused",
+  progressPct: 40,
+  downloadedBytes: 1e9,
+  totalBytes: 2.5e9,
+};
+const RULES = Array.from({ length: 40 }, (_, index) => ({
+  pattern: `word ${index}`,
+  replace: "other",
+  flags: "g",
+}));
+
+const CONFIG = {
+  ...DEFAULT_CONFIG,
+  cleanupRules: { ...DEFAULT_CONFIG.cleanupRules, replace: RULES },
+};
+
+const ANSWERS = {
+  getAuthState: {
+    ...signedOutAuthState(),
+    isAuthenticated: true,
+    displayName: "Wilhelmina Featherstonehaugh-Konstantinopoulou of the Northern Territories",
+    entitlements: Object.fromEntries(ENTITLEMENT_KEYS.map((key) => [key, true])),
+    account: ACCOUNT,
+  },
+  getConfig: CONFIG,
+  getRuntimePolicy: {},
+  getEngineState: {},
+  listHistory: { items: [], total: 0 },
+  invokeEngine: { ok: true, value: null },
+  accountStatsGet: { success: true, stats: STATS },
+  getLocalTranscriptionModelStatus: PAUSED,
+  getLocalCleanupModelStatus: { downloaded: true, state: "ready" },
+  getLocalMeetingModelStatus: { ...PAUSED, state: "downloading" },
+  saveConfig: { success: true, config: CONFIG },
+};
+
+let stage: Awaited<ReturnType<typeof createMainPageStage>>;
+beforeAll(async () => {
+  stage = await createMainPageStage();
+});
+afterAll(() => stage?.close());
+
+async function openSettings(colorScheme: "light" | "dark" = "light"): Promise<Page> {
+  const page = await stage.open({ answers: ANSWERS, context: { colorScheme } });
+  await page.getByRole("tab", { name: "Settings" }).click();
+  return page;
+}
+
+const open = (page: Page, id: string) => page.locator(`[data-settings-section=${id}]`).click();
+
+it.each(["light", "dark"] as const)(
+  "can be read and used by everybody, page by page: %s",
+  async (colorScheme) => {
+    const page = await openSettings(colorScheme);
+    for (const id of SETTINGS_SECTION_IDS) {
+      await open(page, id);
+      await page.locator(`#settings-section-${id}`).waitFor();
+      expect(await findAccessibilityFaults(page), id).toEqual([]);
+    }
+    await page.close();
+  },
+);
+
+it("keeps the focus where the user works", async () => {
+  const page = await openSettings();
+  const focused = page.locator(":focus");
+
+  // The bar leaves with what it saved.
+  await open(page, "output");
+  const paste = page.getByRole("switch", { name: "Auto-paste" });
+  await paste.press("Space");
+  await page.getByRole("button", { name: "Save changes" }).press("Enter");
+  await page.getByRole("button", { name: "Save changes" }).waitFor({ state: "detached" });
+  expect(await focused.getAttribute("id")).toBe(await paste.getAttribute("id"));
+
+  await open(page, "text-cleanup");
+  await page.getByRole("button", { name: "Replace rules (40)" }).press("Enter");
+  await page.getByRole("button", { name: "Add rule" }).press("Enter");
+  await expect.poll(() => focused.getAttribute("placeholder")).toBe("text or regex");
+  await page.keyboard.type("gonna");
+  expect(await page.getByRole("textbox", { name: "Pattern" }).last().inputValue()).toBe("gonna");
+  await page.getByRole("button", { name: "Delete rule" }).last().press("Enter");
+  expect(await focused.textContent()).toBe("Add rule");
+
+  // A link leads to the top of another page, and is hidden with its own.
+  await open(page, "privacy");
+  await page.getByRole("button", { name: "Manage account" }).press("Enter");
+  await page.getByRole("heading", { name: "Monthly usage" }).waitFor();
+  expect(await focused.evaluate((element) => [element.scrollTop, element.tabIndex])).toEqual([
+    0, -1,
+  ]);
+  await page.close();
+});
+
+it("leads from a blocked save to the download that it waits for, and back to what is saved", async () => {
+  const page = await openSettings();
+  await open(page, "transcription");
+  await page.getByRole("radio", { name: /^Local/ }).click();
+  await page.getByText("Download Tovrin ASR English above to switch Dictation to Local.").waitFor();
+  // By pointer, which the button must let through although it is marked as disabled.
+  await page.getByRole("button", { name: "Save changes" }).click({ force: true });
+  const download = page.getByRole("button", { name: "Resume download" });
+  await expect
+    .poll(() => download.evaluate((button) => button === document.activeElement))
+    .toBe(true);
+  expect(await page.evaluate(() => script.calls.map(([member]) => member))).not.toContain(
+    "saveAudioTranscriptionSettings",
+  );
+
+  await page.getByRole("combobox", { name: "Dictation model" }).selectOption({ index: 1 });
+  await page.getByRole("button", { name: "Discard" }).click();
+  await download.waitFor();
+  expect(await page.getByRole("combobox", { name: "Dictation model" }).inputValue()).toBe(
+    DEFAULT_CONFIG.localTranscription.model,
+  );
+  await page.close();
+});
