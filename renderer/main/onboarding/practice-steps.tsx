@@ -52,7 +52,7 @@ function PracticeLayout(props: PracticeLayoutProps) {
       <Card className="grid gap-4 p-5">
         <SectionHeading className="text-base">{props.panel}</SectionHeading>
         {props.children}
-        <div className="min-h-6">
+        <div className="min-h-10">
           {props.error && (
             <p role="alert" className="text-destructive text-sm">
               {props.error}
