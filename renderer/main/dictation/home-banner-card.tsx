@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect, useLayoutEffect, useState } from "react";
 import { Button } from "../../ui/button.tsx";
 import { useRequestHistoryPage } from "../history/history-queries.ts";
 import { DescriptionText, RowTitle } from "../layout/texts.tsx";
@@ -46,11 +46,14 @@ function useHomeBanner() {
   const newest = useRequestHistoryPage(RECENT_REQUEST_COUNT, 0).data?.items[0];
   const [banner, setBanner] = useState<HomeBanner | null>(null);
 
-  useEffect(() => setBanner(isHere ? chooseBannerForVisit() : null), [isHere]);
+  // Before the picture: a banner that came after it would push everything down.
+  useLayoutEffect(() => setBanner(isHere ? chooseBannerForVisit() : null), [isHere]);
 
   useEffect(() => {
     if (!newest || !isHere) return;
     const next = chooseBannerAfterRequest(newest);
+    // For the same reason it waits for the next visit while somebody works here.
+    if (document.hasFocus()) return;
     setBanner((shown) => (shown === "continue-onboarding" ? shown : next));
   }, [newest, isHere]);
 

@@ -7,6 +7,7 @@ import { subscribeHistoryRequestsUpdated } from "../../../src/shared/history/his
 import type { HistoryListItem } from "../../../src/shared/history/history-records.ts";
 import { AlertDialogAction } from "../../ui/alert-dialog.tsx";
 import { Button } from "../../ui/button.tsx";
+import { classNames } from "../../ui/class-names.ts";
 import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
 import { InlineStatusAlert } from "../../ui/inline-status-alert.tsx";
 import { downloadRequestAudio } from "../history/download-request-audio.ts";
@@ -107,7 +108,7 @@ export default function RecentRequestsList() {
           description="Your latest dictation and transcription runs will appear here once you start recording."
         />
       )}
-      <ul className="grid [&>li+li+li]:border-t">
+      <ul className={classNames("grid [&>li+li+li]:border-t", isGuideShown && "mt-4")}>
         {items.map((item, index) => (
           <RecentRequestCard
             key={item.id}

@@ -1,5 +1,4 @@
 import { AudioLines, Download } from "lucide-react";
-import { formatUserFacingErrorText } from "../../../src/shared/errors/user-facing-error.ts";
 import { formatDate } from "../../../src/shared/history/date-labels.ts";
 import { normalizeDictationWindowInfo } from "../../../src/shared/history/history-entry-payload.ts";
 import type {
@@ -10,6 +9,7 @@ import { formatDuration } from "../../../src/shared/history/trace-timeline.ts";
 import { parseJsonSafe } from "../../../src/shared/parse-json-safe.ts";
 import { Button } from "../../ui/button.tsx";
 import { InlineStatusAlert } from "../../ui/inline-status-alert.tsx";
+import { describeEngineError } from "../describe-engine-error.ts";
 import { downloadRequestAudio } from "./download-request-audio.ts";
 import { HistoryModeBadge, HistoryStatusBadge } from "./history-badges.tsx";
 import { DetailBlock, HistoryDetailCard } from "./history-detail-card.tsx";
@@ -106,7 +106,7 @@ export function RequestDetail({ item, onDelete }: RequestDetailProps) {
           <HistoryDetailCard
             full
             label="Error"
-            value={formatUserFacingErrorText(errorMessage, "history request")}
+            value={describeEngineError(errorMessage)}
             className="text-destructive"
           />
         )}

@@ -87,6 +87,8 @@ export function Views({ onSelectTab }: { onSelectTab: (tab: MainTabId) => void }
         id="view-dictation"
         role="tabpanel"
         aria-labelledby="tab-dictation"
+        // The list grows with the first dictations, and nothing above it may move aside.
+        className="[scrollbar-gutter:stable_both-edges]"
       >
         <DictationHomeView />
       </TabPanel>

@@ -1,7 +1,7 @@
 import {
   getUserFacingError,
   isUserFacingErrorText,
-} from "../../../src/shared/errors/user-facing-error.ts";
+} from "../../src/shared/errors/user-facing-error.ts";
 
 /** Causes that the user can do something about. */
 const USEFUL_CODES = new Set([
@@ -14,8 +14,9 @@ const USEFUL_CODES = new Set([
 ]);
 
 /**
- * The engine's error line also carries good news and notices that other views sent there. Only a
- * technical text with a known cause is put into better words.
+ * The engine's error line also carries good news and notices that other views sent there, and a
+ * failed request in the history keeps its sentence. Only a technical text with a known cause is put
+ * into better words.
  */
 export function describeEngineError(text: string): string {
   if (!text || isUserFacingErrorText(text)) return text;
