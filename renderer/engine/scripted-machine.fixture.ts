@@ -99,6 +99,7 @@ export function createScriptedMachine({ answer, fails, random }: Fate) {
       super();
       this.graph = graph;
       worklets.push(this);
+      setTimeout(() => this.port.onmessage({ data: { type: "hearing" } }), random(1500));
     }
     speak(samples: number) {
       this.port.onmessage({ data: { type: "chunk", audio: new ArrayBuffer(2 * samples) } });

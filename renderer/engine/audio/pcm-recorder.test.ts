@@ -10,9 +10,9 @@ interface Processor {
 
 /** Runs the worklet's own text, with the graph at the given rate. */
 function loadProcessor(graphRate: number, processorOptions: Record<string, number>) {
-  const messages: (number[] | "flushed")[] = [];
+  const messages: (number[] | string)[] = [];
   const postMessage = ({ type, audio }: { type: string; audio?: ArrayBuffer }) =>
-    messages.push(type === "chunk" && audio ? [...new Int16Array(audio)] : "flushed");
+    messages.push(audio ? [...new Int16Array(audio)] : type);
   class AudioWorkletProcessor {
     port = { postMessage };
   }
@@ -29,16 +29,18 @@ function loadProcessor(graphRate: number, processorOptions: Record<string, numbe
   return { messages, processor: new Processor({ processorOptions }) };
 }
 
-test("full chunks go out as they fill; a stop sends the rest, then nothing more", () => {
+test("the first sound is told, full chunks go out as they fill, and a stop sends the rest", () => {
   const { messages, processor } = loadProcessor(16000, {
     targetSampleRate: 16000,
     chunkDurationMs: 0.25,
   });
+  processor.process([[]]);
+  expect(messages).toEqual([]);
   processor.process([[Float32Array.of(1.5, 1, -1, 0.5, -0.5, Number.NaN)]]);
-  expect(messages).toEqual([[32767, 32767, -32768, 16383]]);
+  expect(messages).toEqual(["hearing", [32767, 32767, -32768, 16383]]);
   processor.port.onmessage({ data: { type: "stop" } });
   expect(processor.process([[Float32Array.of(1, 1, 1, 1)]])).toBe(false);
-  expect(messages.slice(1)).toEqual([[-16384, 0], "flushed"]);
+  expect(messages.slice(2)).toEqual([[-16384, 0], "flushed"]);
 });
 
 test("channels are averaged, and a graph that runs faster is averaged down", () => {
@@ -51,7 +53,7 @@ test("channels are averaged, and a graph that runs faster is averaged down", () 
   processor.process([[left, right]]);
   processor.process([]);
   processor.port.onmessage({ data: { type: "stop" } });
-  expect(messages).toEqual([[16383, 16383], "flushed"]);
+  expect(messages).toEqual(["hearing", [16383, 16383], "flushed"]);
 });
 
 test("a dead microphone is named before any audio graph exists", async () => {

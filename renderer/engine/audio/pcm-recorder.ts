@@ -3,12 +3,14 @@ import {
   REALTIME_PCM_CHANNEL_COUNT,
   REALTIME_PCM_SAMPLE_RATE,
 } from "../../../src/shared/audio/pcm-wav.ts";
+import { awaitWithTimeout } from "../await-with-timeout.ts";
 import { REALTIME_PCM_WORKLET_SOURCE, WORKLET_PROCESSOR_NAME } from "./pcm-worklet-source.ts";
 
 export const REALTIME_PCM_WAV_MIME_TYPE = "audio/wav";
 export const REALTIME_PCM_CHUNK_DURATION_MS = 100;
 const REALTIME_PCM_STARTUP_TIMEOUT_MS = 5000;
 const REALTIME_PCM_FLUSH_TIMEOUT_MS = 2000;
+const FIRST_SOUND_TIMEOUT_MS = 3000;
 const MIN_CHUNK_DURATION_MS = 20;
 const MAX_CHUNK_DURATION_MS = 1000;
 
@@ -22,6 +24,7 @@ export interface RealtimePcmRecorderOptions {
 }
 
 export interface RealtimePcmRecorder {
+  /** Resolves when the microphone is heard, which may be long after it was opened. */
   start(): Promise<void>;
   /** Every chunk, the last partial one included, has reached `onChunk` when this resolves. */
   stop(): Promise<void>;
@@ -153,10 +156,12 @@ export async function createRealtimePcmRecorder(
     processorOptions: { targetSampleRate, chunkDurationMs },
   });
   const flushed = Promise.withResolvers<void>();
+  const hearing = Promise.withResolvers<void>();
   let disposed = false;
   processor.port.onmessage = ({ data }: MessageEvent) => {
     if (disposed) return;
     if (data?.type === "flushed") flushed.resolve();
+    if (data?.type === "hearing") hearing.resolve();
     if (data?.type === "chunk" && data.audio instanceof ArrayBuffer) {
       onChunk?.(new Uint8Array(data.audio));
     }
@@ -173,6 +178,7 @@ export async function createRealtimePcmRecorder(
     disposed = true;
     // Nobody who cancels should wait for a processor that has fallen silent.
     flushed.resolve();
+    hearing.resolve();
     // Until it is told to stop, it goes on running in a graph that is kept.
     processor.port.postMessage({ type: "stop" });
     // An open port would keep all of this recording in memory; and so would its listener, since a
@@ -199,16 +205,19 @@ export async function createRealtimePcmRecorder(
   return {
     async start() {
       if (disposed) throw new Error("PCM recorder is no longer available.");
-      if (context.state === "running") return;
-      try {
-        await waitForPcmRecorderOperation(context.resume(), {
-          timeoutMs: startupTimeoutMs,
-          operation: "Audio recorder start",
-        });
-      } catch (error) {
-        await dispose();
-        throw error;
+      if (context.state !== "running") {
+        try {
+          await waitForPcmRecorderOperation(context.resume(), {
+            timeoutMs: startupTimeoutMs,
+            operation: "Audio recorder start",
+          });
+        } catch (error) {
+          await dispose();
+          throw error;
+        }
       }
+      // Over Bluetooth it takes a second or two, and whoever speaks into that is not heard.
+      await awaitWithTimeout(hearing.promise, FIRST_SOUND_TIMEOUT_MS, undefined);
     },
     async stop() {
       if (disposed) return;

@@ -13,6 +13,7 @@ class TovrinPcmStreamProcessor extends AudioWorkletProcessor {
     this.chunkDurationMs = chunkDurationMs;
     this.samplesPerChunk = Math.max(1, Math.round((targetSampleRate * chunkDurationMs) / 1000));
     this.stopped = false;
+    this.hearing = false;
     this.takeFreshBuffer();
     this.port.onmessage = ({ data }) => {
       if (data?.type === "stop") this.flush();
@@ -62,7 +63,11 @@ class TovrinPcmStreamProcessor extends AudioWorkletProcessor {
   process(inputs) {
     if (this.stopped) return false;
     const channels = inputs[0];
-    if (channels?.[0]?.length) this.appendDownsampled(channels);
+    if (channels?.[0]?.length) {
+      if (!this.hearing) this.port.postMessage({ type: "hearing" });
+      this.hearing = true;
+      this.appendDownsampled(channels);
+    }
     return true;
   }
 }
