@@ -102,6 +102,7 @@ export function CopilotComposer({
   onSubmit,
 }: CopilotComposerProps) {
   const microphone = useMicrophoneState((state) => state.microphone);
+  const hasWords = value.trim() !== "";
   const isBlocked = disabled || submitDisabled || microphone !== "idle";
   const submit = () => {
     if (!isBlocked) onSubmit();
@@ -136,11 +137,11 @@ export function CopilotComposer({
         />
         <IconButton
           type="submit"
-          variant="default"
+          variant={hasWords ? "default" : "secondary"}
           name="Send message"
           disabled={isBlocked}
           tabIndex={tabPositions?.send}
-          className="size-8 rounded-lg text-primary-foreground"
+          className={clsx("size-8 rounded-lg", hasWords && "text-primary-foreground")}
         >
           {disabled ? <LoaderCircle className="motion-safe:animate-spin" /> : <ArrowUp />}
         </IconButton>

@@ -30,10 +30,12 @@ export async function startSoundDesk({ echo = false } = {}): Promise<SoundDesk> 
   const listen = (name: string, sink: string) =>
     `module-remap-source source_name=${name} master=${sink}.monitor ` +
     `source_properties=device.description=${name}`;
+  // One that may rewind sleeps for two seconds when nobody listens, and a microphone is deaf so long.
+  const silentSink = (name: string) => `module-null-sink sink_name=${name} norewinds=1`;
   const modules = [
     `module-native-protocol-unix socket=${socket} auth-anonymous=1`,
-    "module-null-sink sink_name=room",
-    "module-null-sink sink_name=speakers",
+    silentSink("room"),
+    silentSink("speakers"),
     listen("Microphone", "room"),
     listen("Computer", "speakers"),
     ...(echo

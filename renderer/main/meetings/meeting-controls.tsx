@@ -118,7 +118,7 @@ function CopyTranscriptButton() {
   );
 }
 
-/** The clock, what is heard, and the one button that matters. */
+/** The clock and the one button that matters. */
 export function MeetingControls() {
   const { toggleLabel, toggleDisabled, toggleIsRecording, errorMessage } = useMeetingUiStore(
     ({ snapshot }) => snapshot,
@@ -142,6 +142,14 @@ export function MeetingControls() {
           message={errorMessage && formatUserFacingErrorText(errorMessage, "Meetings")}
         />
       </div>
+    </Card>
+  );
+}
+
+/** What a meeting keeps from its start to its end. */
+export function MeetingSetup() {
+  return (
+    <Card className="grid gap-5 p-5">
       <AudioChoice />
       <Separator />
       <SpeakerSwitch />

@@ -1,10 +1,14 @@
 import { DescriptionText } from "../layout/texts.tsx";
-import { MeetingControls } from "./meeting-controls.tsx";
+import { MeetingControls, MeetingSetup } from "./meeting-controls.tsx";
 import { MeetingSpeakers } from "./meeting-speakers.tsx";
 import { MeetingTranscript } from "./meeting-transcript.tsx";
+import { useMeetingUiStore } from "./meeting-ui-store.ts";
 
 /** Stands in the Meetings panel of the window, which brings the frame and the sign-in lock. */
 export default function MeetingLivePanel() {
+  const isNamed = useMeetingUiStore(
+    ({ snapshot }) => snapshot.isMeetingActive || snapshot.speakerLabels.length > 0,
+  );
   return (
     <div className="flex w-full flex-col gap-4 px-6 pt-6 min-[720px]:min-h-0 min-[720px]:flex-1">
       <DescriptionText>
@@ -14,7 +18,10 @@ export default function MeetingLivePanel() {
       <div className="grid gap-4 min-[720px]:min-h-0 min-[720px]:flex-1 min-[720px]:grid-cols-[300px_minmax(0,1fr)]">
         <div className="grid content-start gap-4 min-[720px]:overflow-y-auto min-[720px]:pb-6">
           <MeetingControls />
-          <MeetingSpeakers />
+          {/* From the start on the setup is fixed, and people are there to be named. */}
+          {isNamed && <MeetingSpeakers />}
+          <MeetingSetup />
+          {!isNamed && <MeetingSpeakers />}
         </div>
         <MeetingTranscript />
       </div>
