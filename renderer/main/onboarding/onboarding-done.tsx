@@ -1,10 +1,4 @@
-import {
-  type LucideIcon,
-  MessageSquareText,
-  Mic,
-  RotateCcw,
-  SlidersHorizontal,
-} from "lucide-react";
+import { Bot, type LucideIcon, Mic, RotateCcw, SlidersHorizontal } from "lucide-react";
 import { Button } from "../../ui/button.tsx";
 import { DescriptionText, SectionHeading } from "../layout/texts.tsx";
 import { StepHeading } from "./step-heading.tsx";
@@ -12,11 +6,7 @@ import { walkthrough } from "./walkthrough-store.ts";
 
 const CARDS: readonly [icon: LucideIcon, title: string, body: string][] = [
   [Mic, "Dictation", "Press your shortcut and start talking. Text appears wherever you type."],
-  [
-    MessageSquareText,
-    "AI replies",
-    "Copilot drafts replies in context — WhatsApp, Slack, email, anything.",
-  ],
+  [Bot, "AI replies", "Copilot drafts replies in context — WhatsApp, Slack, email, anything."],
   [
     SlidersHorizontal,
     "Personalised",

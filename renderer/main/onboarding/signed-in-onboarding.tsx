@@ -88,6 +88,8 @@ function Footer() {
       </Button>
       <Button
         {...ALLOW_BLUR}
+        // Both words take the same room, or the dots would move.
+        className="min-w-24"
         disabled={isPractice && !progress[step]}
         onClick={walkthrough.continue}
       >

@@ -1,10 +1,10 @@
 import {
   AppWindow,
+  Bot,
   ChartColumn,
   CircleUser,
   Keyboard,
   type LucideIcon,
-  MessageSquareText,
   Mic,
   ShieldCheck,
   Sparkles,
@@ -42,7 +42,7 @@ export const SETTINGS_NAV_GROUPS: readonly { label: string; items: readonly Sett
       label: "Modes",
       items: [
         { id: "transcription", label: "Dictation Mode", icon: Mic },
-        { id: "copilot", label: "Copilot Mode", icon: MessageSquareText },
+        { id: "copilot", label: "Copilot Mode", icon: Bot },
         { id: "meeting", label: "Meetings", icon: Users, isBeta: true },
       ],
     },

@@ -21,15 +21,19 @@ export async function countAccountUsage({
   let wordsProduced = 0;
   let spokenWords = 0;
   let spokenMinutes = 0;
+  let savedMinutes = 0;
   for (const page of activity) {
     for (const { mode, startedAt, audioDurationMs, finalText } of page) {
       const words = countWords(finalText);
       wordsProduced += words;
       days.add(dayOf(new Date(startedAt)));
-      // A meeting's length says nothing about how fast its user speaks.
       if (mode === "meeting" || !audioDurationMs) continue;
+      const minutes = audioDurationMs / MINUTE_MS;
+      savedMinutes += words / TYPING_WORDS_PER_MINUTE - minutes;
+      // What the copilot wrote says nothing about how fast its user speaks.
+      if (mode === "copilot" || mode === "copilot-chat") continue;
       spokenWords += words;
-      spokenMinutes += audioDurationMs / MINUTE_MS;
+      spokenMinutes += minutes;
     }
     await nextTurn();
   }
@@ -39,7 +43,6 @@ export async function countAccountUsage({
   const streaks = findStreaks(activeDays);
   const lastStreak = streaks.at(-1);
   const isStreakAlive = lastStreak !== undefined && lastStreak.lastDay >= today - 1;
-  const savedMinutes = spokenWords / TYPING_WORDS_PER_MINUTE - spokenMinutes;
   return {
     wordsProduced,
     estimatedTimeSavedMinutes: Math.max(0, Math.round(savedMinutes)),
