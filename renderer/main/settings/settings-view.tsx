@@ -23,7 +23,7 @@ import { StatsSettingsPage } from "./pages/stats-settings-page.tsx";
 import { TextCleanupSettingsPage } from "./pages/text-cleanup-settings-page.tsx";
 import { SettingsNav } from "./settings-nav.tsx";
 import { getSettingsNavItem } from "./settings-nav-groups.ts";
-import { type ResetScope, SettingsResetDialogs } from "./settings-reset-dialogs.tsx";
+import { type ResetScope, SettingsResetDialog } from "./settings-reset-dialog.tsx";
 import { SettingsSaveBar } from "./settings-save-bar.tsx";
 import { useSettingsPageSwitch } from "./use-settings-page-switch.ts";
 
@@ -140,6 +140,7 @@ export default function SettingsView({
           cancelLabel="Stay here"
           action={
             <AlertDialogAction
+              variant="destructive"
               onClick={() => {
                 leave();
                 setNavOpen(false);
@@ -150,7 +151,7 @@ export default function SettingsView({
           }
           onClose={stay}
         />
-        <SettingsResetDialogs page={page} scope={resetScope} onScopeChange={setResetScope} />
+        <SettingsResetDialog page={page} scope={resetScope} onScopeChange={setResetScope} />
       </FeatureLockOverlay>
     </TabPanel>
   );

@@ -1,3 +1,4 @@
+import { EventEmitter } from "node:events";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -28,7 +29,9 @@ vi.mock("electron", async () => ({
   app: { getPath: () => shell.folder, getAppPath: () => "", getVersion: () => "1.0.0" },
   net: { fetch: (address: string, init: RequestInit) => fetch(address, init) },
 }));
-const registerHotkey = vi.hoisted(() => vi.fn());
+const registerHotkey = vi.hoisted(() =>
+  Object.assign(vi.fn(), { setCaptureMode: vi.fn((_active: boolean) => true) }),
+);
 vi.mock("../native/hotkeys.ts", () => ({ registerHotkey }));
 
 type Preferences = Record<string, unknown>;
@@ -84,6 +87,8 @@ let sent: unknown[][];
 let payloads: unknown[];
 const scheduleLocalModelWarmup = vi.fn();
 const publishVoiceCapability = vi.fn();
+/** The page that calls. */
+let page: EventEmitter;
 let call: (channel: string, argument?: unknown) => Promise<Record<string, unknown>>;
 
 const surfaceOf = (window: unknown) =>
@@ -140,7 +145,8 @@ function start(): void {
   } as unknown as IpcHandlerContext;
   const handlers = new Map<string, (sender: unknown, argument: unknown) => never>();
   register(ctx, { handle: handlers.set.bind(handlers) } as never);
-  call = async (channel, argument) => handlers.get(channel)?.(null, argument) ?? {};
+  page = new EventEmitter();
+  call = async (channel, argument) => handlers.get(channel)?.({ sender: page }, argument) ?? {};
 }
 
 beforeEach(async () => {
@@ -240,6 +246,19 @@ describe("saving settings", () => {
       error: "Sign in to use cloud user preferences.",
     });
     expect(liveConfig()).toBe(before);
+  });
+
+  it("gives the hotkeys back when the page that reads them goes, or its user has signed out", async () => {
+    const modes = () => registerHotkey.setCaptureMode.mock.calls.flat();
+    registerHotkey.setCaptureMode.mockClear();
+    await call("hotkeys-capture-mode", true);
+    page.emit("render-process-gone");
+    expect(modes()).toEqual([true, false]);
+    await call("hotkeys-capture-mode", true);
+    signIn("");
+    authState.entitlements.preferencesAccess = false;
+    expect(await call("hotkeys-capture-mode", false)).toEqual({ success: true });
+    expect(modes()).toEqual([true, false, true, false]);
   });
 
   it("empties what a cleanup form leaves out, but for its rules", async () => {
