@@ -1,16 +1,9 @@
-import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
-import type { IndicatorState } from "../../../src/shared/overlay/overlay-session.ts";
-import { recordingLifecycle } from "../state/runtime-state.ts";
-
-/** A dictation during the meeting has the pill to itself; the clock's next tick takes it back. */
-function show(indicator: IndicatorState): void {
-  if (!recordingLifecycle.isBusy) bridge().setIndicatorState(indicator);
-}
+import { setMeetingPill } from "../pill/overlay-publication.ts";
 
 export const meetingPill = {
   showStarting: () => {
     const text = "Starting meeting...";
-    show({
+    setMeetingPill({
       phase: "starting",
       mode: "meeting",
       text,
@@ -18,10 +11,15 @@ export const meetingPill = {
     });
   },
   showTime: (meetingTimerText: string) =>
-    show({ phase: "recording", mode: "meeting", text: "Meeting", overlay: { meetingTimerText } }),
+    setMeetingPill({
+      phase: "recording",
+      mode: "meeting",
+      text: "Meeting",
+      overlay: { meetingTimerText },
+    }),
   showFinalizing: () => {
     const text = "Finalizing meeting...";
-    show({ phase: "processing", mode: "meeting", text, overlay: { statusText: text } });
+    setMeetingPill({ phase: "processing", mode: "meeting", text, overlay: { statusText: text } });
   },
-  hide: () => show({ phase: "idle", mode: "none", text: "" }),
+  hide: () => setMeetingPill(null),
 };

@@ -9,6 +9,7 @@ import type {
 import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { CloudMeetingRealtimeEvent } from "../../../src/shared/meetings/cloud-meeting.ts";
 import { DEFAULT_CONFIG } from "../../../src/shared/settings/config-defaults.ts";
+import { setStatus } from "../state/dictation-panel.ts";
 import { recordingLifecycle, state } from "../state/runtime-state.ts";
 import {
   copyMeetingTranscript,
@@ -368,8 +369,9 @@ test("a dictation during the meeting has the pill to itself", async () => {
   await vi.advanceTimersByTimeAsync(3000);
   expect(controller.pill).toHaveLength(before);
   recordingLifecycle.release();
-  await vi.advanceTimersByTimeAsync(1000);
-  expect(controller.pill.at(-1)).toBe("recording 00:04");
+  setStatus("Idle", "idle");
+  await vi.advanceTimersByTimeAsync(0);
+  expect(controller.pill.slice(before)).toEqual(["recording 00:03"]);
   await toggle();
 });
 

@@ -46,6 +46,7 @@ const WAVEFORM_MONITOR_OPTIONS = {
 
 let levelMonitor: MicrophoneLevelMonitor | null = null;
 let lastDiagnosticKey = "";
+let meetingPill: IndicatorState | null = null;
 let isPublishing = false;
 
 function getIndicatorOptions(): IndicatorOptions & IndicatorStatus {
@@ -70,7 +71,7 @@ function getIndicatorOptions(): IndicatorOptions & IndicatorStatus {
 function describePill(): IndicatorState | null {
   const { phase, stopIntent } = recordingLifecycle;
   if (phase === "idle") {
-    return { phase, mode: "none", text: state.dictationStatusText, overlay: {} };
+    return meetingPill ?? { phase, mode: "none", text: state.dictationStatusText, overlay: {} };
   }
   if (phase === "preparing") return buildVoiceStartingIndicatorPayload(getIndicatorOptions());
   // It is gone in a moment.
@@ -111,6 +112,12 @@ export function publishOverlayState(): void {
 }
 
 onStatusChange(publishOverlayState);
+
+/** What the pill shows during a meeting while nobody dictates. */
+export function setMeetingPill(pill: IndicatorState | null): void {
+  meetingPill = pill;
+  if (!recordingLifecycle.isBusy) publishOverlayState();
+}
 
 /** At once, before anything is asked or opened: the user must see that the press was felt. */
 export function publishQuickStartingOverlayState(
