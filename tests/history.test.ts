@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type DictationRun, startDictation } from "./harness/dictation.ts";
+import { clickIn, readMainWindow, seeIn } from "./harness/look-and-click.ts";
 import { keepOutOfLogs } from "./harness/private-texts.ts";
 import { dictate, speakSentences } from "./harness/spoken-dictation.ts";
 import { waitFor } from "./harness/start-shell.ts";
@@ -30,26 +31,8 @@ function readStored() {
   return rows as { id: number; finalText: string; audio: Uint8Array }[];
 }
 
-/** Clicks what can be seen under this name, as soon as it is there. */
-async function click(name: string): Promise<void> {
-  const mark = `(() => {
-    document.querySelector("[data-wanted]")?.removeAttribute("data-wanted");
-    const wanted = [...document.querySelectorAll("button, [role=menuitem], [role=tab]")].findLast(
-      (element) =>
-        [element.ariaLabel, element.textContent].includes(${JSON.stringify(name)}) &&
-        element.checkVisibility() && element.ariaDisabled !== "true",
-    );
-    wanted?.setAttribute("data-wanted", "");
-    return wanted !== undefined;
-  })()`;
-  await waitFor(`"${name}"`, () => run.tovrin.inPage<boolean>("main", mark));
-  await run.tovrin.shell.click((await run.tovrin.window("main")).id, "[data-wanted]");
-}
-
-const readPage = () =>
-  run.tovrin.inPage<string>("main", `document.querySelector("#view-history")?.innerText ?? ""`);
-const seeInHistory = (text: string) =>
-  waitFor(`"${text}" in the history`, async () => (await readPage()).includes(text));
+const click = (name: string) => clickIn(run.tovrin, name);
+const see = (text: string) => seeIn(run.tovrin, text);
 
 async function say(): Promise<string> {
   await run.desktop.clearText();
@@ -74,9 +57,9 @@ function readDownloads() {
 it("looks back at what was said: its text, its sound, another try, and its end", async () => {
   const text = await say();
   await click("History");
-  await seeInHistory(text);
+  await see(text);
   const [spoken] = readStored();
-  await seeInHistory(`Request #${spoken?.id}`);
+  await see(`Request #${spoken?.id}`);
 
   await click(`Show audio (${Math.round((spoken?.audio.length ?? 0) / 1024)} KB)`);
   const playedSeconds = `(async () => {
@@ -102,30 +85,34 @@ it("looks back at what was said: its text, its sound, another try, and its end",
   keepOutOfLogs(second);
   run.cloud.script.answerNext({ transcript: second });
   await click("Retry from audio");
-  await seeInHistory("Retry completed successfully.");
-  await seeInHistory(second);
+  await see("Retry completed successfully.");
+  await see(second);
   expect(readStored()).toMatchObject([{ id: spoken?.id, finalText: second }]);
 
   await click("More actions");
   await click("Delete");
   await click("Delete entry");
-  await seeInHistory("No history entries yet");
+  await see("No history entries yet");
   expect(readStored()).toEqual([]);
 });
 
 it("needs no service to look back, and loses nothing when a retry can't reach it", async () => {
   const { cloud, tovrin } = run;
   const texts = [await say(), await say()];
-  await seeInHistory("2 entries");
+  await see("2 entries");
   cloud.goOfflineFor(FOR_GOOD_MS);
   await tovrin.inPage("main", `void dispatchEvent(new Event("offline"))`);
 
   await click("Dictation");
   await click("History");
   const [older, newest] = readStored();
-  await seeInHistory(`Request #${newest?.id}`);
+  await see(`Request #${newest?.id}`);
   await click("Retry from audio");
-  await waitFor("the failure", async () => /offline|too long/.test(await readPage()), 60_000);
+  await waitFor(
+    "the failure",
+    async () => /offline|too long/.test(await readMainWindow(run.tovrin)),
+    60_000,
+  );
   expect(readStored().map(({ finalText }) => finalText)).toEqual(texts);
 
   await click("Copy Final Text");
@@ -136,6 +123,6 @@ it("needs no service to look back, and loses nothing when a retry can't reach it
   await click("More actions");
   await click("Delete");
   await click("Delete entry");
-  await seeInHistory(`Request #${older?.id}`);
+  await see(`Request #${older?.id}`);
   expect(readStored()).toMatchObject([{ id: older?.id, finalText: texts[0] }]);
 });

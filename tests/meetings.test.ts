@@ -3,6 +3,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { layOutModel } from "../dev/models/lay-out-model.ts";
 import type { MeetingUtterance } from "../src/shared/history/history-records.ts";
+import { clickIn, readMainWindow, seeIn } from "./harness/look-and-click.ts";
 import { type MeetingRun, shareOfWords, startMeetingRun } from "./harness/meeting.ts";
 import { waitFor } from "./harness/start-shell.ts";
 
@@ -105,6 +106,24 @@ it("keeps the words of a meeting whose page is killed, and starts the next one",
   // It waits in the history until somebody throws it away.
   expect(await run.latestDraft()).toMatchObject({ status: "recoverable", utterances });
   await run.discardDraft();
+});
+
+it("keeps the draft of a running meeting from being deleted, though the main window was killed", async () => {
+  const { tovrin } = run;
+  await run.start();
+  await run.say("speakers", "the report is ready and the summary comes tomorrow");
+  await waitFor("the draft", async () => (await run.latestDraft())?.utterances.length);
+  await tovrin.shell.crash((await tovrin.window("main")).id);
+  await waitFor("the window to be back", () => {
+    const isBack = readMainWindow(tovrin).then((text) => text.includes("History"));
+    return Promise.race([isBack.catch(() => false), delay(500, false)]);
+  });
+  await clickIn(tovrin, "History");
+  await clickIn(tovrin, "Meetings");
+  await seeIn(tovrin, "Wait until recording and processing finish.");
+  const { finalText } = await run.stopAndSave();
+  await seeIn(tovrin, finalText ?? "");
+  expect(await readMainWindow(tovrin)).not.toContain("Meeting recovery draft");
 });
 
 it("ends a meeting when the lid is closed, and shows it again when it is opened", async () => {

@@ -100,23 +100,23 @@ export function useMeetingHistoryPage(
 /** An entry brings its recording along, up to 32 MB: it is forgotten as soon as nobody shows it. */
 const ENTRY_LIFE_MS = 0;
 
-export function useRequestHistoryEntry(id: number | null, { enabled = true }: QueryOptions = {}) {
+export function useRequestHistoryEntry(id: number | null) {
   const entryId = id ?? 0;
   return useQuery({
     queryKey: HISTORY_KEYS.requestEntry(entryId),
     queryFn: () => fetchRequestHistoryEntry(entryId),
     gcTime: ENTRY_LIFE_MS,
-    enabled: enabled && entryId > 0,
+    enabled: entryId > 0,
   });
 }
 
-export function useMeetingHistoryEntry(id: number | null, { enabled = true }: QueryOptions = {}) {
+export function useMeetingHistoryEntry(id: number | null) {
   const entryId = id ?? 0;
   return useQuery({
     queryKey: HISTORY_KEYS.meetingEntry(entryId),
     queryFn: () => fetchMeetingHistoryEntry(entryId),
     gcTime: ENTRY_LIFE_MS,
-    enabled: enabled && entryId > 0,
+    enabled: entryId > 0,
   });
 }
 

@@ -22,7 +22,7 @@ export interface HistoryCollection<Item extends { id: number }> {
     page: number,
     options: { enabled: boolean },
   ) => UseQueryResult<HistoryPage<Item>>;
-  useEntry: (id: number | null, options: { enabled: boolean }) => UseQueryResult<Item | null>;
+  useEntry: (id: number | null) => UseQueryResult<Item | null>;
   readSelectedId: (store: HistoryUiStore) => number | null;
   select: (id: number | null) => void;
   /** Has the list read anew; settles when it is there. */
@@ -80,7 +80,8 @@ export function useHistoryPanel<Item extends { id: number }>(
 
   const selectedId = useHistoryUiStore(collection.readSelectedId);
   const list = collection.usePage(PAGE_SIZE, page, { enabled: isActive });
-  const entry = collection.useEntry(selectedId, { enabled: isActive });
+  // Out of sight, an entry needs no memory for its recording.
+  const entry = collection.useEntry(isActive ? selectedId : null);
   const { items = [], total = 0 } = list.data ?? {};
   const { dataUpdatedAt } = list;
   const isAnswered = isActive && list.data !== undefined && !list.isFetching;
