@@ -1,17 +1,7 @@
 import {
-  getUserFacingError,
+  explainCurableCause,
   isUserFacingErrorText,
 } from "../../src/shared/errors/user-facing-error.ts";
-
-/** Causes that the user can do something about. */
-const USEFUL_CODES = new Set([
-  "UPDATE_REQUIRED",
-  "AUTH_REQUIRED",
-  "ACCOUNT_LIMIT_REACHED",
-  "NETWORK_UNAVAILABLE",
-  "REQUEST_TIMED_OUT",
-  "MICROPHONE_ACCESS_NEEDED",
-]);
 
 /**
  * The engine's error line also carries good news and notices that other views sent there, and a
@@ -20,6 +10,5 @@ const USEFUL_CODES = new Set([
  */
 export function describeEngineError(text: string): string {
   if (!text || isUserFacingErrorText(text)) return text;
-  const { code, title, message } = getUserFacingError(text, { operation: "dictation" });
-  return USEFUL_CODES.has(code) ? `${title}. ${message}` : text;
+  return explainCurableCause(text, "dictation") ?? text;
 }

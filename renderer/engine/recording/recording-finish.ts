@@ -1,3 +1,4 @@
+import { explainCurableCause } from "../../../src/shared/errors/user-facing-error.ts";
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
 import { setLiveTrace } from "../../../src/shared/history/live-trace.ts";
 import type { LiveTraceRun } from "../../../src/shared/history/trace-timeline.ts";
@@ -198,7 +199,9 @@ function explainCloudFailure({ mode, result, traceId }: StoppedRecording, failur
 
 export function handleProcessingFailure(stopped: StoppedRecording, failure: unknown): void {
   const { recording, result } = stopped;
-  result.errorMessage = getFriendlyRecordingFailureMessage(failure);
+  // It stays in the history, and must say as much there as the toast does now.
+  result.errorMessage =
+    explainCurableCause(failure, "dictation") ?? getFriendlyRecordingFailureMessage(failure);
   result.status = "error";
   setError(result.errorMessage);
   recording.panelAnswer?.fail(result.errorMessage);

@@ -15,6 +15,7 @@ describe("getUserFacingError", () => {
     ["REQUEST_TIMED_OUT", "copilot answer", new Error("AbortError: aborted")],
     ["COPILOT_FAILED", "copilot answer", new DOMException("aborted", "AbortError")],
     ["NETWORK_UNAVAILABLE", "Dictation model download", "socket hang up"],
+    ["NETWORK_UNAVAILABLE", "Output settings save", "missing authenticated cloud session"],
     ["MODEL_DOWNLOAD_FAILED", "install", "checksum mismatch"],
     ["MEETING_SAVE_FAILED", "", "Could not finalize the meeting"],
     ["MEETING_SAVE_FAILED", "meeting", "save was refused"],

@@ -171,7 +171,8 @@ const DEFINITION_RULES: readonly (readonly [DefinitionKey, RegExp])[] = [
     /^(?!.*(?:eacces|system audio)).*(?:microphone|notallowederror|permission denied|audio input)/s,
   ],
   ["timeout", /timeout|timed out|aborterror|deadline/],
-  ["offline", /offline|network|fetch failed|dns|econn|socket|internet/],
+  // Whoever is signed in, and yet has no session with the cloud, was offline when it was to be opened.
+  ["offline", /offline|network|fetch failed|dns|econn|socket|internet|authenticated cloud session/],
   ["model", /model.*download|download.*model|checksum|disk space/],
   [
     "settings",
@@ -214,6 +215,19 @@ export function getUserFacingError(
 export function formatUserFacingErrorText(error: unknown, operation: string): string {
   const { title, message } = getUserFacingError(error, { operation });
   return `${title}. ${message}`;
+}
+
+/** Causes that the user can do something about, whatever was going on. */
+const CURABLE_CODES: ReadonlySet<string> = new Set(
+  (["update", "auth", "limit", "offline", "timeout", "microphone"] as const).map(
+    (key) => DEFINITIONS[key].code,
+  ),
+);
+
+/** The same line, but only where it says more than that something went wrong. */
+export function explainCurableCause(error: unknown, operation: string): string | null {
+  const { code, title, message } = getUserFacingError(error, { operation });
+  return CURABLE_CODES.has(code) ? `${title}. ${message}` : null;
 }
 
 /** True for a text that has been through here before; it would only lose by it a second time. */

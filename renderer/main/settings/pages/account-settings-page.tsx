@@ -1,6 +1,8 @@
 import type { AccountProfile } from "../../../../src/shared/cloud/account.ts";
+import { formatUserFacingErrorText } from "../../../../src/shared/errors/user-facing-error.ts";
 import { bridge } from "../../../../src/shared/ipc/page-bridge.ts";
 import { Button } from "../../../ui/button.tsx";
+import { InlineStatusAlert } from "../../../ui/inline-status-alert.tsx";
 import { Progress } from "../../../ui/progress.tsx";
 import { useAccountSummaryStore } from "../../account/account-summary-store.ts";
 import { HistoryCopyButton } from "../../history/history-copy-button.tsx";
@@ -87,7 +89,8 @@ export interface AccountSettingsPageProps extends SettingsPageProps {
 
 export function AccountSettingsPage(props: AccountSettingsPageProps) {
   const { isActive, onOpenResetDialog, onAccountSignIn } = props;
-  const { account, isAuthenticated, displayName, tier } = useRuntimeStateField("authState");
+  const { account, isAuthenticated, displayName, tier, lastRefreshError } =
+    useRuntimeStateField("authState");
   const status = useAccountSummaryStore((store) => store.accountStatus);
   const renewalDate = formatRenewalDate(account?.resetAt ?? "");
   const plan = formatPlanLabel(account?.tier || tier);
@@ -116,6 +119,12 @@ export function AccountSettingsPage(props: AccountSettingsPageProps) {
                 .filter(Boolean)
                 .join(" • ")}
             />
+            {!account && lastRefreshError && (
+              <InlineStatusAlert
+                isError
+                message={formatUserFacingErrorText(lastRefreshError, "account usage")}
+              />
+            )}
             {account?.usage && <UsageCard usage={account.usage} resetDate={renewalDate} />}
             {account?.referral?.shareUrl && <ReferralCard {...account.referral} />}
           </>
