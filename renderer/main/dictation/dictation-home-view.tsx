@@ -44,7 +44,12 @@ function ErrorLine({ pressError }: { pressError: string }) {
   return (
     // In sight however far the list is scrolled.
     <div className="sticky bottom-0 mt-auto bg-background empty:hidden">
-      {message && <InlineStatusAlert isError message={message} className="mb-4" />}
+      {/* A retry reports here that it worked, too. */}
+      <InlineStatusAlert
+        isError={!message.startsWith("Retry completed")}
+        message={message}
+        className="mb-4"
+      />
     </div>
   );
 }
