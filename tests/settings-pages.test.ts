@@ -144,3 +144,23 @@ it("leads from a blocked save to the download that it waits for, and back to wha
   );
   await page.close();
 });
+
+it("shows a theme before it is saved, and asks before it is lost", async () => {
+  const page = await openSettings();
+  const theme = () => page.evaluate(() => document.documentElement.dataset.theme);
+  await open(page, "app");
+  await page.getByRole("button", { name: "Color theme: System" }).click();
+  await page.getByRole("menuitem", { name: "Dark" }).click();
+  expect(await theme()).toBe("dark");
+
+  await open(page, "hotkeys");
+  await page.getByRole("button", { name: "Stay here" }).click();
+  await page.getByRole("button", { name: "Color theme: Dark" }).waitFor();
+  expect(await theme()).toBe("dark");
+
+  await open(page, "hotkeys");
+  await page.getByRole("button", { name: "Discard and continue" }).click();
+  await page.getByRole("heading", { name: "Hotkeys" }).waitFor();
+  expect(await theme()).toBeUndefined();
+  await page.close();
+});

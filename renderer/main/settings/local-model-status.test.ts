@@ -3,12 +3,8 @@ import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { ModelStatusAnswer } from "../../../src/shared/models/model-status.ts";
 import { DEFAULT_CONFIG } from "../../../src/shared/settings/config-defaults.ts";
 import { LOCAL_DICTATION_MODEL_IDS } from "../../../src/shared/settings/local-model-ids.ts";
-import {
-  describeModelStatus,
-  ensureLocalModelSelection,
-  refreshLocalModel,
-} from "./local-model-status.ts";
-import { formatModelBytes } from "./model-progress.ts";
+import { describeModelStatus } from "./describe-model-status.ts";
+import { ensureLocalModelSelection, refreshLocalModel } from "./local-model-status.ts";
 import { settingsDraftController } from "./settings-draft-controller.ts";
 import { useSettingsUiStore } from "./settings-ui-store.ts";
 
@@ -57,11 +53,6 @@ it.each([
     text,
     download: { buttonLabel },
   });
-});
-
-it("writes sizes the way download pages do", () => {
-  const sizes = [999, 1500, 12_000_000, 682_462_582, -1].map(formatModelBytes);
-  expect(sizes).toEqual(["999 B", "1.5 KB", "12 MB", "682 MB", "0 B"]);
 });
 
 it("lets a late answer about another model change nothing", async () => {

@@ -10,23 +10,21 @@ import {
   LOCAL_MEETING_MODEL_ID,
 } from "../../../src/shared/settings/local-model-ids.ts";
 import {
-  formatModelBytes,
-  formatModelProgressLabel,
-  normalizeModelProgress,
-} from "./model-progress.ts";
+  describeModelProgress,
+  describeModelStatus,
+  FILE_TEXTS,
+  type ModelTexts,
+  type ShownModel,
+  UNKNOWN_STATUS,
+} from "./describe-model-status.ts";
 import { pickAvailableDictationModel } from "./pick-available-dictation-model.ts";
 import { settingsDraftController } from "./settings-draft-controller.ts";
-import {
-  type LocalModelDownloadState,
-  type LocalModelUiStatus,
-  useSettingsUiStore,
-} from "./settings-ui-store.ts";
+import { type LocalModelUiStatus, useSettingsUiStore } from "./settings-ui-store.ts";
 
 // What the settings pages know of the three local models: whether they are there, and how their
 // downloads go.
 
 export type LocalModelKind = "dictation" | "cleanup" | "meeting";
-type ModelState = LocalModelUiStatus["state"];
 
 interface LocalModel {
   /** Where the store keeps its status and its download. */
@@ -40,16 +38,9 @@ interface LocalModel {
   getModelId(): string;
   readStatus(modelId: string): Promise<ModelStatusAnswer>;
   download(modelId: string): Promise<ModelDownloadAnswer>;
-  texts: { ready: string; readyButton: string; missing: string; missingButton: string };
+  texts: ModelTexts;
   operation: string;
 }
-
-const FILE_TEXTS = {
-  ready: "Downloaded",
-  readyButton: "Downloaded",
-  missing: "Not downloaded",
-  missingButton: "Download",
-};
 
 const MODELS: Record<LocalModelKind, LocalModel> = {
   dictation: {
@@ -83,70 +74,21 @@ const MODELS: Record<LocalModelKind, LocalModel> = {
   },
 };
 
-const IDLE = { busy: false, progressVisible: false, progressPct: 0, progressLabel: "" };
 const POLL_MS = 1000;
-
-interface Shown {
-  text: string;
-  state: ModelState;
-  download: LocalModelDownloadState;
-}
-
-function showProgress(given: Parameters<typeof normalizeModelProgress>[0]): Shown {
-  const progress = normalizeModelProgress(given);
-  const text = formatModelProgressLabel(progress);
-  const download = {
-    busy: true,
-    buttonLabel: "Downloading...",
-    progressVisible: true,
-    progressPct: progress.pct,
-    progressLabel: text,
-  };
-  return { text, state: "downloading", download };
-}
-
-export function describeModelStatus(
-  answer: ModelStatusAnswer,
-  texts: LocalModel["texts"] = FILE_TEXTS,
-): Shown {
-  const idle = (text: string, state: ModelState, buttonLabel: string): Shown => ({
-    text,
-    state,
-    download: { ...IDLE, buttonLabel },
-  });
-  const missing = idle(texts.missing, "missing", texts.missingButton);
-  if (answer.error !== undefined) return missing;
-  if (answer.downloaded) return idle(texts.ready, "ready", texts.readyButton);
-  if (answer.updateAvailable) return idle("Update available", "update", "Update");
-  if (answer.repairRequired) return idle("Needs repair", "repair", "Repair");
-  if (answer.state === "paused") {
-    const percent = Math.min(99, Math.max(0, Math.floor(answer.progressPct) || 0));
-    const paused = idle(`Download paused (${percent}%)`, "missing", "Resume download");
-    if (percent === 0) return paused;
-    const sizes = `${formatModelBytes(answer.downloadedBytes)} of ${formatModelBytes(answer.totalBytes)}`;
-    const progress = { progressVisible: true, progressPct: percent };
-    const progressLabel = `${sizes} (${percent}%)`;
-    return { ...paused, download: { ...paused.download, ...progress, progressLabel } };
-  }
-  return answer.state === "not-installed" || answer.state === "ready"
-    ? missing
-    : showProgress(answer);
-}
+const polls = new Map<LocalModelKind, ReturnType<typeof setTimeout>>();
 
 /** The status of one dictation model must not stand beside the name of another. */
 const isShown = (kind: LocalModelKind, modelId: string) => modelId === MODELS[kind].getModelId();
 
-function show(
-  kind: LocalModelKind,
-  modelId: string,
-  { download, ...status }: Shown,
-  directory = "",
-) {
+function show(kind: LocalModelKind, modelId: string, { download, ...status }: ShownModel): void {
   const [statusField, downloadField] = MODELS[kind].fields;
   useSettingsUiStore.setState({
-    [statusField]: { ...status, modelId, ...(directory ? { directory } : {}) },
+    [statusField]: { ...status, modelId },
     [downloadField]: download,
   });
+  // Also for a download that was begun before this page was loaded, and whose end was missed.
+  clearTimeout(polls.get(kind));
+  if (download.busy) polls.set(kind, setTimeout(refreshLocalModel, POLL_MS, kind));
 }
 
 const newestRequests = new Map<string, number>();
@@ -155,22 +97,18 @@ const newestRequests = new Map<string, number>();
 export async function refreshLocalModel(
   kind: LocalModelKind,
   modelId = MODELS[kind].getModelId(),
-): Promise<ModelState> {
+): Promise<LocalModelUiStatus["state"]> {
   const request = (newestRequests.get(modelId) ?? 0) + 1;
   newestRequests.set(modelId, request);
   const { readStatus, texts } = MODELS[kind];
-  let shown: Shown;
-  let directory: string | undefined;
+  let shown: ShownModel;
   try {
-    const answer = await readStatus(modelId);
-    shown = describeModelStatus(answer, texts);
-    directory = answer.error === undefined ? answer.directory : undefined;
+    shown = describeModelStatus(await readStatus(modelId), texts);
   } catch {
-    const download = { ...IDLE, buttonLabel: "Try again" };
-    shown = { text: "Status unknown", state: "missing", download };
+    shown = UNKNOWN_STATUS;
   }
   if (newestRequests.get(modelId) === request && isShown(kind, modelId)) {
-    show(kind, modelId, shown, directory);
+    show(kind, modelId, shown);
   }
   return shown.state;
 }
@@ -185,7 +123,7 @@ export async function downloadLocalModel(
   if (useSettingsUiStore.getState()[downloadField].busy) return;
   if (isShown(kind, modelId)) {
     const start = { state: "downloading", downloadedBytes: 0, totalBytes: 0, pct: 0 } as const;
-    show(kind, modelId, showProgress(start));
+    show(kind, modelId, describeModelProgress(start));
   }
   let failure: unknown;
   try {
@@ -209,29 +147,8 @@ function receiveProgress(kind: LocalModelKind, progress: ModelInstallProgress): 
   if (progress.state === "ready" || progress.state === "failed") {
     refreshLocalModel(kind, progress.modelId);
   } else if (useSettingsUiStore.getState()[MODELS[kind].fields[0]].state !== "ready") {
-    show(kind, progress.modelId, showProgress(progress));
+    show(kind, progress.modelId, describeModelProgress(progress));
   }
-}
-
-/** Also for a download that was begun before this page was loaded, and whose end was missed. */
-function pollWhileBusy(): void {
-  const timers = new Map<LocalModelKind, ReturnType<typeof setInterval>>();
-  const kinds = Object.keys(MODELS) as LocalModelKind[];
-  useSettingsUiStore.subscribe((store) => {
-    for (const kind of kinds) {
-      const { busy } = store[MODELS[kind].fields[1]];
-      const timer = timers.get(kind);
-      if (busy && !timer)
-        timers.set(
-          kind,
-          setInterval(() => refreshLocalModel(kind), POLL_MS),
-        );
-      if (!busy && timer) {
-        clearInterval(timer);
-        timers.delete(kind);
-      }
-    }
-  });
 }
 
 /** For the window's whole life. */
@@ -241,7 +158,6 @@ export function followModelDownloads(): void {
   );
   bridge().onLocalCleanupDownloadProgress((progress) => receiveProgress("cleanup", progress));
   bridge().onMeetingModelDownloadProgress((progress) => receiveProgress("meeting", progress));
-  pollWhileBusy();
 }
 
 /** Whoever turns to Local is offered a model that is on this computer already. */

@@ -1,5 +1,5 @@
 import { ChevronDown, Plus, Trash2 } from "lucide-react";
-import { useRef } from "react";
+import { memo, type RefObject, useRef } from "react";
 import { Button } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/checkbox.tsx";
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "../../ui/collapsible.tsx";
@@ -8,6 +8,7 @@ import { NativeSelect } from "../../ui/native-select.tsx";
 import { IconActionButton } from "../layout/icon-action-button.tsx";
 import { DescriptionText } from "../layout/texts.tsx";
 import { type CleanupEditorRow, useSettingsUiStore } from "./settings-ui-store.ts";
+import { changeSettings } from "./use-settings-section.ts";
 
 const NEW_RULE: CleanupEditorRow = { pattern: "", replace: "", flags: "g", wholeWord: false };
 const FLAG_LABELS: Record<CleanupEditorRow["flags"], string> = {
@@ -17,13 +18,25 @@ const FLAG_LABELS: Record<CleanupEditorRow["flags"], string> = {
 };
 const COLUMNS = "sm:grid-cols-[1.3fr_1fr_5rem_10.5rem_2rem]";
 
+const getRules = () => useSettingsUiStore.getState().cleanupSettings.replaceRules;
+const setRules = (replaceRules: CleanupEditorRow[]) => changeSettings("cleanup", { replaceRules });
+
 interface RuleRowProps {
   rule: CleanupEditorRow;
-  onChange: (changes: Partial<CleanupEditorRow>) => void;
-  onDelete: () => void;
+  index: number;
+  addButton: RefObject<HTMLButtonElement | null>;
 }
 
-function RuleRow({ rule, onChange, onDelete }: RuleRowProps) {
+/** Drawn anew only when its own rule changes: there may be a hundred around the one being typed. */
+const RuleRow = memo(function RuleRow({ rule, index, addButton }: RuleRowProps) {
+  const onChange = (changes: Partial<CleanupEditorRow>) =>
+    setRules(getRules().with(index, { ...rule, ...changes }));
+  const onDelete = () => {
+    const rules = getRules();
+    // The next rule moves up under the pointer and the focus; the last one has none.
+    if (index === rules.length - 1) addButton.current?.focus();
+    setRules(rules.toSpliced(index, 1));
+  };
   return (
     <li className={`grid items-center gap-2 py-2 ${COLUMNS}`}>
       <Input
@@ -72,14 +85,10 @@ function RuleRow({ rule, onChange, onDelete }: RuleRowProps) {
       </IconActionButton>
     </li>
   );
-}
+});
 
-export interface ReplaceRulesEditorProps {
-  rules: readonly CleanupEditorRow[];
-  onChange: (rules: CleanupEditorRow[]) => void;
-}
-
-export function ReplaceRulesEditor({ rules, onChange }: ReplaceRulesEditorProps) {
+export function ReplaceRulesEditor() {
+  const rules = useSettingsUiStore((store) => store.cleanupSettings.replaceRules);
   const isOpen = useSettingsUiStore((store) => store.cleanupRulesExpanded);
   const list = useRef<HTMLUListElement>(null);
   const addButton = useRef<HTMLButtonElement>(null);
@@ -112,17 +121,8 @@ export function ReplaceRulesEditor({ rules, onChange }: ReplaceRulesEditorProps)
           )}
           <ul ref={list}>
             {rules.map((rule, index) => (
-              <RuleRow
-                // biome-ignore lint/suspicious/noArrayIndexKey: rules have no name but their place
-                key={index}
-                rule={rule}
-                onChange={(changes) => onChange(rules.with(index, { ...rule, ...changes }))}
-                onDelete={() => {
-                  // The next rule moves up under the pointer and the focus; the last one has none.
-                  if (index === rules.length - 1) addButton.current?.focus();
-                  onChange(rules.toSpliced(index, 1));
-                }}
-              />
+              // biome-ignore lint/suspicious/noArrayIndexKey: rules have no name but their place
+              <RuleRow key={index} rule={rule} index={index} addButton={addButton} />
             ))}
           </ul>
           {rules.length === 0 && <DescriptionText>No replace rules yet</DescriptionText>}
@@ -133,7 +133,7 @@ export function ReplaceRulesEditor({ rules, onChange }: ReplaceRulesEditorProps)
           size="sm"
           className="justify-self-start"
           onClick={() => {
-            onChange([...rules, NEW_RULE]);
+            setRules([...rules, NEW_RULE]);
             // Below a long list the new rule would not even be seen.
             requestAnimationFrame(() =>
               list.current?.lastElementChild?.querySelector("input")?.focus(),

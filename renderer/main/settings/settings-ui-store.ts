@@ -77,7 +77,6 @@ export interface LocalModelUiStatus {
   modelId?: string;
   text: string;
   state: "ready" | "update" | "repair" | "downloading" | "missing";
-  directory?: string;
 }
 
 export interface LocalModelDownloadState {

@@ -6,15 +6,12 @@ import { InlineStatusAlert } from "../../../ui/inline-status-alert.tsx";
 import { Progress } from "../../../ui/progress.tsx";
 import { useAccountSummaryStore } from "../../account/account-summary-store.ts";
 import { HistoryCopyButton } from "../../history/history-copy-button.tsx";
-import { SettingsActionsMenu } from "../../layout/settings-actions-menu.tsx";
 import { SettingsCard } from "../../layout/settings-card.tsx";
-import { SettingsPage } from "../../layout/settings-page.tsx";
-import { SettingsSectionPanel } from "../../layout/settings-section-panel.tsx";
 import { StatusLine } from "../../layout/status-line.tsx";
 import { HintText, MetricValue, RowTitle } from "../../layout/texts.tsx";
 import { useRuntimeStateField } from "../../state/runtime-state.ts";
 import { buildUsageMeters, formatPlanLabel, formatRenewalDate } from "../account-usage.ts";
-import type { SettingsPageProps } from "../settings-page-props.ts";
+import { ResettablePage, type ResettablePageProps } from "../resettable-page.tsx";
 
 function UsageCard({ usage, resetDate }: { usage: AccountProfile["usage"]; resetDate: string }) {
   return (
@@ -83,53 +80,52 @@ function ReferralCard({ shareUrl, joinedCount, qualifiedCount }: AccountProfile[
   );
 }
 
-export interface AccountSettingsPageProps extends SettingsPageProps {
+export interface AccountSettingsPageProps extends ResettablePageProps {
   onAccountSignIn: () => void;
 }
 
 export function AccountSettingsPage(props: AccountSettingsPageProps) {
-  const { isActive, onOpenResetDialog, onAccountSignIn } = props;
+  const { onAccountSignIn, ...page } = props;
   const { account, isAuthenticated, displayName, tier, lastRefreshError } =
     useRuntimeStateField("authState");
   const status = useAccountSummaryStore((store) => store.accountStatus);
   const renewalDate = formatRenewalDate(account?.resetAt ?? "");
   const plan = formatPlanLabel(account?.tier || tier);
   return (
-    <SettingsSectionPanel id="settings-section-account" isActive={isActive}>
-      <SettingsPage
-        title="Account"
-        description={
-          isAuthenticated
-            ? "Manage your Tovrin account and review your monthly cloud usage"
-            : "Sign in to sync your cloud settings and unlock account features"
-        }
-        headerAction={<SettingsActionsMenu onReset={onOpenResetDialog} />}
-        footer={
-          <>
-            {!isAuthenticated && <Button onClick={onAccountSignIn}>Sign in</Button>}
-            <StatusLine {...status} />
-          </>
-        }
-      >
-        {isAuthenticated && (
-          <>
-            <SettingsCard
-              title={displayName.trim() || plan}
-              description={[displayName.trim() && plan, renewalDate && `Renews ${renewalDate}`]
-                .filter(Boolean)
-                .join(" • ")}
+    <ResettablePage
+      {...page}
+      id="account"
+      title="Account"
+      description={
+        isAuthenticated
+          ? "Manage your Tovrin account and review your monthly cloud usage"
+          : "Sign in to sync your cloud settings and unlock account features"
+      }
+      footer={
+        <>
+          {!isAuthenticated && <Button onClick={onAccountSignIn}>Sign in</Button>}
+          <StatusLine {...status} />
+        </>
+      }
+    >
+      {isAuthenticated && (
+        <>
+          <SettingsCard
+            title={displayName.trim() || plan}
+            description={[displayName.trim() && plan, renewalDate && `Renews ${renewalDate}`]
+              .filter(Boolean)
+              .join(" • ")}
+          />
+          {!account && lastRefreshError && (
+            <InlineStatusAlert
+              isError
+              message={formatUserFacingErrorText(lastRefreshError, "account usage")}
             />
-            {!account && lastRefreshError && (
-              <InlineStatusAlert
-                isError
-                message={formatUserFacingErrorText(lastRefreshError, "account usage")}
-              />
-            )}
-            {account?.usage && <UsageCard usage={account.usage} resetDate={renewalDate} />}
-            {account?.referral?.shareUrl && <ReferralCard {...account.referral} />}
-          </>
-        )}
-      </SettingsPage>
-    </SettingsSectionPanel>
+          )}
+          {account?.usage && <UsageCard usage={account.usage} resetDate={renewalDate} />}
+          {account?.referral?.shareUrl && <ReferralCard {...account.referral} />}
+        </>
+      )}
+    </ResettablePage>
   );
 }

@@ -7,16 +7,13 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
 } from "../../../ui/dropdown-menu.tsx";
-import { SettingsActionsMenu } from "../../layout/settings-actions-menu.tsx";
 import { SettingsCard } from "../../layout/settings-card.tsx";
-import { SettingsPage } from "../../layout/settings-page.tsx";
 import { SettingsRow } from "../../layout/settings-row.tsx";
-import { SettingsSectionPanel } from "../../layout/settings-section-panel.tsx";
 import { MacPermissionsCard } from "../mac-permissions-card.tsx";
 import { MicrophoneCard } from "../microphone-card.tsx";
 import { MiniBarCard } from "../mini-bar-card.tsx";
 import { platformFamily } from "../platform-family.ts";
-import type { SettingsPageProps } from "../settings-page-props.ts";
+import { ResettablePage, type ResettablePageProps } from "../resettable-page.tsx";
 import { SoftwareUpdatesCard } from "../software-updates-card.tsx";
 import { SwitchRow } from "../switch-row.tsx";
 import { useSettingsSection } from "../use-settings-section.ts";
@@ -55,82 +52,81 @@ function ThemeMenu({
   );
 }
 
-export interface AppSettingsPageProps extends SettingsPageProps {
+export interface AppSettingsPageProps extends ResettablePageProps {
   onReplayTutorial: () => void;
 }
 
 export function AppSettingsPage(props: AppSettingsPageProps) {
-  const { isActive, onOpenResetDialog, onReplayTutorial } = props;
+  const { onReplayTutorial, ...page } = props;
   const { draft, change } = useSettingsSection("app");
   const platform = platformFamily();
   return (
-    <SettingsSectionPanel id="settings-section-app" isActive={isActive}>
-      <SettingsPage
-        title="App"
-        description="Appearance, mini bar, audio cues, microphone input, and startup behavior."
-        headerAction={<SettingsActionsMenu onReset={onOpenResetDialog} />}
-      >
-        <SettingsCard title="Appearance">
-          <SettingsRow
-            title="Color theme"
-            description="Pick the appearance that feels best on this device."
-            control={<ThemeMenu theme={draft.theme} onSelect={(theme) => change({ theme })} />}
+    <ResettablePage
+      {...page}
+      id="app"
+      title="App"
+      description="Appearance, mini bar, audio cues, microphone input, and startup behavior."
+    >
+      <SettingsCard title="Appearance">
+        <SettingsRow
+          title="Color theme"
+          description="Pick the appearance that feels best on this device."
+          control={<ThemeMenu theme={draft.theme} onSelect={(theme) => change({ theme })} />}
+        />
+      </SettingsCard>
+      <MiniBarCard />
+      <SettingsCard title="Audio cues">
+        <SwitchRow
+          title="Play a sound when recording starts"
+          description="Hear a quick cue the moment recording begins."
+          checked={draft.playStartSound}
+          onChange={(playStartSound) => change({ playStartSound })}
+        />
+        <SwitchRow
+          title="Play a sound when recording stops"
+          description="Hear a quick cue when recording ends."
+          checked={draft.playStopSound}
+          onChange={(playStopSound) => change({ playStopSound })}
+        />
+        <SwitchRow
+          title="Lower system audio while recording"
+          description="Reduce system sound so less audio leaks back into the microphone."
+          checked={draft.muteSystemAudioOnHotkeyRecording}
+          onChange={(muteSystemAudioOnHotkeyRecording) =>
+            change({ muteSystemAudioOnHotkeyRecording })
+          }
+        />
+      </SettingsCard>
+      <MicrophoneCard />
+      {platform === "mac" && <MacPermissionsCard />}
+      {platform === "windows" && (
+        <SettingsCard title="Startup">
+          <SwitchRow
+            title="Launch on startup"
+            description="Open Tovrin automatically when you sign in to Windows."
+            checked={draft.launchAtLogin}
+            onChange={(launchAtLogin) => change({ launchAtLogin })}
+          />
+          <SwitchRow
+            title="Start minimized"
+            description="Open quietly in the background when Tovrin launches automatically."
+            checked={draft.startMinimized}
+            onChange={(startMinimized) => change({ startMinimized })}
           />
         </SettingsCard>
-        <MiniBarCard />
-        <SettingsCard title="Audio cues">
-          <SwitchRow
-            title="Play a sound when recording starts"
-            description="Hear a quick cue the moment recording begins."
-            checked={draft.playStartSound}
-            onChange={(playStartSound) => change({ playStartSound })}
-          />
-          <SwitchRow
-            title="Play a sound when recording stops"
-            description="Hear a quick cue when recording ends."
-            checked={draft.playStopSound}
-            onChange={(playStopSound) => change({ playStopSound })}
-          />
-          <SwitchRow
-            title="Lower system audio while recording"
-            description="Reduce system sound so less audio leaks back into the microphone."
-            checked={draft.muteSystemAudioOnHotkeyRecording}
-            onChange={(muteSystemAudioOnHotkeyRecording) =>
-              change({ muteSystemAudioOnHotkeyRecording })
-            }
-          />
-        </SettingsCard>
-        <MicrophoneCard />
-        {platform === "mac" && <MacPermissionsCard />}
-        {platform === "windows" && (
-          <SettingsCard title="Startup">
-            <SwitchRow
-              title="Launch on startup"
-              description="Open Tovrin automatically when you sign in to Windows."
-              checked={draft.launchAtLogin}
-              onChange={(launchAtLogin) => change({ launchAtLogin })}
-            />
-            <SwitchRow
-              title="Start minimized"
-              description="Open quietly in the background when Tovrin launches automatically."
-              checked={draft.startMinimized}
-              onChange={(startMinimized) => change({ startMinimized })}
-            />
-          </SettingsCard>
-        )}
-        <SoftwareUpdatesCard />
-        <SettingsCard title="Learning">
-          <SettingsRow
-            title="Replay onboarding"
-            description="Open the post-sign-in walkthrough again to retry Dictation, Copilot, and personalization."
-            control={
-              <Button variant="outline" onClick={onReplayTutorial}>
-                Replay tutorial
-              </Button>
-            }
-          />
-        </SettingsCard>
-      </SettingsPage>
-    </SettingsSectionPanel>
+      )}
+      <SoftwareUpdatesCard />
+      <SettingsCard title="Learning">
+        <SettingsRow
+          title="Replay onboarding"
+          description="Open the post-sign-in walkthrough again to retry Dictation, Copilot, and personalization."
+          control={
+            <Button variant="outline" onClick={onReplayTutorial}>
+              Replay tutorial
+            </Button>
+          }
+        />
+      </SettingsCard>
+    </ResettablePage>
   );
 }

@@ -4,15 +4,12 @@ import type { ProcessingRoute } from "../../../../src/shared/settings/app-config
 import { Button } from "../../../ui/button.tsx";
 import { Progress } from "../../../ui/progress.tsx";
 import { BetaLabel } from "../../layout/beta-label.tsx";
-import { SettingsActionsMenu } from "../../layout/settings-actions-menu.tsx";
 import { SettingsCard } from "../../layout/settings-card.tsx";
-import { SettingsPage } from "../../layout/settings-page.tsx";
 import { SettingsRow } from "../../layout/settings-row.tsx";
-import { SettingsSectionPanel } from "../../layout/settings-section-panel.tsx";
 import { HintText } from "../../layout/texts.tsx";
 import { type Choice, ChoiceRows } from "../choice-rows.tsx";
 import { downloadLocalModel, refreshLocalModel } from "../local-model-status.ts";
-import type { SettingsPageProps } from "../settings-page-props.ts";
+import { ResettablePage, type ResettablePageProps } from "../resettable-page.tsx";
 import { useSettingsUiStore } from "../settings-ui-store.ts";
 import { useSettingsSection } from "../use-settings-section.ts";
 
@@ -65,29 +62,28 @@ function MeetingModelCard() {
   );
 }
 
-export function MeetingsSettingsPage({ isActive, onOpenResetDialog }: SettingsPageProps) {
+export function MeetingsSettingsPage(page: ResettablePageProps) {
   const { draft, change } = useSettingsSection("meeting");
   useEffect(() => {
-    if (isActive) refreshLocalModel("meeting");
-  }, [isActive]);
+    if (page.isActive) refreshLocalModel("meeting");
+  }, [page.isActive]);
   return (
-    <SettingsSectionPanel id="settings-section-meeting" isActive={isActive}>
-      <SettingsPage
-        title={<BetaLabel>Meetings</BetaLabel>}
-        description="Choose how meetings are transcribed on this computer"
-        headerAction={<SettingsActionsMenu onReset={onOpenResetDialog} />}
-      >
-        <SettingsCard title="Processing">
-          <ChoiceRows
-            name="meeting-mode"
-            label="Processing"
-            value={draft.mode}
-            choices={draft.cloudEnabled ? ROUTES : ROUTES.filter(({ value }) => value === "local")}
-            onChange={(mode) => change({ mode })}
-          />
-        </SettingsCard>
-        {draft.mode === "local" && <MeetingModelCard />}
-      </SettingsPage>
-    </SettingsSectionPanel>
+    <ResettablePage
+      {...page}
+      id="meeting"
+      title={<BetaLabel>Meetings</BetaLabel>}
+      description="Choose how meetings are transcribed on this computer"
+    >
+      <SettingsCard title="Processing">
+        <ChoiceRows
+          name="meeting-mode"
+          label="Processing"
+          value={draft.mode}
+          choices={draft.cloudEnabled ? ROUTES : ROUTES.filter(({ value }) => value === "local")}
+          onChange={(mode) => change({ mode })}
+        />
+      </SettingsCard>
+      {draft.mode === "local" && <MeetingModelCard />}
+    </ResettablePage>
   );
 }

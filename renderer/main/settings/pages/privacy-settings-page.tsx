@@ -1,15 +1,12 @@
 import type { HistoryRetentionDays } from "../../../../src/shared/settings/app-config.ts";
 import { NativeSelect } from "../../../ui/native-select.tsx";
-import { SettingsActionsMenu } from "../../layout/settings-actions-menu.tsx";
 import { SettingsCard } from "../../layout/settings-card.tsx";
-import { SettingsPage } from "../../layout/settings-page.tsx";
 import { SettingsRow } from "../../layout/settings-row.tsx";
-import { SettingsSectionPanel } from "../../layout/settings-section-panel.tsx";
 import { StatusLine } from "../../layout/status-line.tsx";
 import { DescriptionText } from "../../layout/texts.tsx";
 import { DeleteDataCard, type DeleteDataCardProps } from "../delete-data-card.tsx";
 import { PrivacyExplanations } from "../privacy-explanations.tsx";
-import type { SettingsPageProps } from "../settings-page-props.ts";
+import { ResettablePage, type ResettablePageProps } from "../resettable-page.tsx";
 import { SwitchRow } from "../switch-row.tsx";
 import { useSettingsSection } from "../use-settings-section.ts";
 
@@ -21,63 +18,62 @@ const RETENTIONS: readonly [HistoryRetentionDays, string][] = [
   [0, "Until deleted"],
 ];
 
-export type PrivacySettingsPageProps = SettingsPageProps & DeleteDataCardProps;
+export type PrivacySettingsPageProps = ResettablePageProps & DeleteDataCardProps;
 
 export function PrivacySettingsPage(props: PrivacySettingsPageProps) {
-  const { isActive, onOpenResetDialog, onNavigate, onMeetingHistory } = props;
+  const { onNavigate, onMeetingHistory, ...page } = props;
   const { draft, status, change } = useSettingsSection("privacy");
   return (
-    <SettingsSectionPanel id="settings-section-privacy" isActive={isActive}>
-      <SettingsPage
-        title="Privacy & Data"
-        description="Understand cloud processing and manage what stays on this device."
-        headerAction={<SettingsActionsMenu onReset={onOpenResetDialog} />}
+    <ResettablePage
+      {...page}
+      id="privacy"
+      title="Privacy & Data"
+      description="Understand cloud processing and manage what stays on this device."
+    >
+      <PrivacyExplanations onNavigate={onNavigate} />
+      <SettingsCard
+        title="History on this device"
+        description="Choose which attachments to save and how long to keep your history on this device."
       >
-        <PrivacyExplanations onNavigate={onNavigate} />
-        <SettingsCard
-          title="History on this device"
-          description="Choose which attachments to save and how long to keep your history on this device."
-        >
-          <SwitchRow
-            title="Save audio with request history"
-            description="Save Dictation/Copilot request recordings locally. Turning this off prevents future saved audio; playback and audio-based retries will be unavailable for those requests."
-            checked={draft.persistAudio}
-            onChange={(persistAudio) => change({ persistAudio })}
-          />
-          <SwitchRow
-            title="Save screenshots with request history"
-            description="Save included screenshots locally. Turning this off does not prevent capturing or sending a screenshot for processing."
-            checked={draft.persistScreenshots}
-            onChange={(persistScreenshots) => change({ persistScreenshots })}
-          />
-          <DescriptionText>
-            Changing these toggles does not erase previously saved attachments. Transcripts continue
-            to be saved locally.
-          </DescriptionText>
-          <SettingsRow
-            title={<label htmlFor={RETENTION_ID}>Remove history from this device after</label>}
-            description="Cleanup runs when Tovrin starts. It covers saved requests, saved meetings, and eligible recoverable or failed drafts; recording and finalizing drafts are preserved."
-            control={
-              <NativeSelect
-                id={RETENTION_ID}
-                className="w-40"
-                value={draft.historyRetentionDays}
-                onChange={({ target }) =>
-                  change({ historyRetentionDays: Number(target.value) as HistoryRetentionDays })
-                }
-              >
-                {RETENTIONS.map(([days, label]) => (
-                  <option key={days} value={days}>
-                    {label}
-                  </option>
-                ))}
-              </NativeSelect>
-            }
-          />
-          <StatusLine {...status} />
-        </SettingsCard>
-        <DeleteDataCard onNavigate={onNavigate} onMeetingHistory={onMeetingHistory} />
-      </SettingsPage>
-    </SettingsSectionPanel>
+        <SwitchRow
+          title="Save audio with request history"
+          description="Save Dictation/Copilot request recordings locally. Turning this off prevents future saved audio; playback and audio-based retries will be unavailable for those requests."
+          checked={draft.persistAudio}
+          onChange={(persistAudio) => change({ persistAudio })}
+        />
+        <SwitchRow
+          title="Save screenshots with request history"
+          description="Save included screenshots locally. Turning this off does not prevent capturing or sending a screenshot for processing."
+          checked={draft.persistScreenshots}
+          onChange={(persistScreenshots) => change({ persistScreenshots })}
+        />
+        <DescriptionText>
+          Changing these toggles does not erase previously saved attachments. Transcripts continue
+          to be saved locally.
+        </DescriptionText>
+        <SettingsRow
+          title={<label htmlFor={RETENTION_ID}>Remove history from this device after</label>}
+          description="Cleanup runs when Tovrin starts. It covers saved requests, saved meetings, and eligible recoverable or failed drafts; recording and finalizing drafts are preserved."
+          control={
+            <NativeSelect
+              id={RETENTION_ID}
+              className="w-40"
+              value={draft.historyRetentionDays}
+              onChange={({ target }) =>
+                change({ historyRetentionDays: Number(target.value) as HistoryRetentionDays })
+              }
+            >
+              {RETENTIONS.map(([days, label]) => (
+                <option key={days} value={days}>
+                  {label}
+                </option>
+              ))}
+            </NativeSelect>
+          }
+        />
+        <StatusLine {...status} />
+      </SettingsCard>
+      <DeleteDataCard onNavigate={onNavigate} onMeetingHistory={onMeetingHistory} />
+    </ResettablePage>
   );
 }

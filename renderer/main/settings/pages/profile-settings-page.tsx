@@ -1,10 +1,7 @@
 import { Field } from "../../../ui/field.tsx";
 import { Textarea } from "../../../ui/textarea.tsx";
-import { SettingsActionsMenu } from "../../layout/settings-actions-menu.tsx";
-import { SettingsPage } from "../../layout/settings-page.tsx";
-import { SettingsSectionPanel } from "../../layout/settings-section-panel.tsx";
 import { isTooLong, type PROFILE_FIELDS, TOO_LONG_MESSAGE } from "../profile-limits.ts";
-import type { SettingsPageProps } from "../settings-page-props.ts";
+import { ResettablePage, type ResettablePageProps } from "../resettable-page.tsx";
 import { useSettingsSection } from "../use-settings-section.ts";
 
 const FIELDS: readonly {
@@ -27,33 +24,32 @@ const FIELDS: readonly {
   },
 ];
 
-export function ProfileSettingsPage({ isActive, onOpenResetDialog }: SettingsPageProps) {
+export function ProfileSettingsPage(page: ResettablePageProps) {
   const { draft, change } = useSettingsSection("userContext");
   return (
-    <SettingsSectionPanel id="settings-section-user-context" isActive={isActive}>
-      <SettingsPage
-        title="Profile"
-        description="Tailor Tovrin to know and sound more like you"
-        headerAction={<SettingsActionsMenu onReset={onOpenResetDialog} />}
-      >
-        {FIELDS.map(({ name, placeholder, ...field }) => {
-          const id = `user-context-${name}`;
-          const error = isTooLong(draft[name]) ? { error: TOO_LONG_MESSAGE } : {};
-          return (
-            <Field key={name} htmlFor={id} {...field} {...error}>
-              <Textarea
-                id={id}
-                rows={5}
-                placeholder={placeholder}
-                aria-describedby={`${id}-hint`}
-                aria-invalid={isTooLong(draft[name])}
-                value={draft[name]}
-                onChange={({ target }) => change({ [name]: target.value })}
-              />
-            </Field>
-          );
-        })}
-      </SettingsPage>
-    </SettingsSectionPanel>
+    <ResettablePage
+      {...page}
+      id="user-context"
+      title="Profile"
+      description="Tailor Tovrin to know and sound more like you"
+    >
+      {FIELDS.map(({ name, placeholder, ...field }) => {
+        const id = `user-context-${name}`;
+        const error = isTooLong(draft[name]) ? { error: TOO_LONG_MESSAGE } : {};
+        return (
+          <Field key={name} htmlFor={id} {...field} {...error}>
+            <Textarea
+              id={id}
+              rows={5}
+              placeholder={placeholder}
+              aria-describedby={`${id}-hint`}
+              aria-invalid={isTooLong(draft[name])}
+              value={draft[name]}
+              onChange={({ target }) => change({ [name]: target.value })}
+            />
+          </Field>
+        );
+      })}
+    </ResettablePage>
   );
 }
