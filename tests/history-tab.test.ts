@@ -241,6 +241,13 @@ it("keeps a text in sight when its retry or its deletion fails", async () => {
   );
   expect(retries).toHaveLength(1);
 
+  await page.evaluate(() => {
+    const value = { status: "error", errorMessage: "No voice detected.", warningMessage: "" };
+    script.answers.invokeEngine = { ok: true, value };
+  });
+  await page.getByRole("button", { name: "Retry from audio" }).click();
+  await page.getByRole("alert").filter({ hasText: "No voice detected." }).waitFor();
+
   await page.getByRole("button", { name: "More actions" }).last().click();
   await page.getByRole("menuitem", { name: "Delete" }).click();
   await page.getByRole("button", { name: "Delete entry" }).click();

@@ -1,4 +1,5 @@
 import { describeHistoryRetryResult } from "../../../src/shared/history/history-retry-result.ts";
+import { describeEngineError } from "../describe-engine-error.ts";
 import { formatHistoryActionError } from "./history-item.ts";
 import { invalidateRequestHistoryQueries, loadRequestHistoryEntry } from "./history-queries.ts";
 import { useHistoryUiStore } from "./history-ui-store.ts";
@@ -12,10 +13,11 @@ export async function retryHistoryRequest(id: number, progressMessage: string): 
   setRetryInFlightRequestId(id);
   setRetryStatus(id, progressMessage);
   try {
-    const { message, isError } = describeHistoryRetryResult(
-      await runHistoryRetry(await loadRequestHistoryEntry(id)),
-    );
-    setRetryStatus(id, message, isError);
+    const result = await runHistoryRetry(await loadRequestHistoryEntry(id));
+    const { message, isError } = describeHistoryRetryResult(result);
+    // The engine knows best why: that nobody was heard, for one, is no failure of the history.
+    const reason = isError && describeEngineError(result.errorMessage);
+    setRetryStatus(id, reason || message, isError);
     await invalidateRequestHistoryQueries();
   } catch (error) {
     setRetryStatus(id, formatHistoryActionError("Retry failed", error), true);
