@@ -2,11 +2,17 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { verifySignature } from "electron-updater/out/windowsExecutableCodeSignatureVerifier.js";
-import { afterAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { requireSignatureCheck } from "./signature-check.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "tovrin-signature-"));
-afterAll(() => rmSync(folder, { recursive: true }));
+const startFolder = process.cwd();
+// The command for Windows writes into a file called NUL anywhere else.
+beforeAll(() => process.chdir(folder));
+afterAll(() => {
+  process.chdir(startFolder);
+  rmSync(folder, { recursive: true });
+});
 
 const logger = { info: () => {}, warn: () => {}, error: () => {} };
 const verify = (publishers: string[], file: string) => verifySignature(publishers, file, logger);
