@@ -25,14 +25,16 @@ export function AppUpdateBanner() {
         Update Tovrin to continue using cloud features. Offline features remain available.
         {describeProgress(state)}
       </p>
-      <Button
-        variant="secondary"
-        size="sm"
-        disabled={isBusy}
-        onClick={() => (isDownloaded ? install() : check())}
-      >
-        {label}
-      </Button>
+      {state.phase !== "unsupported" && (
+        <Button
+          variant="secondary"
+          size="sm"
+          disabled={isBusy}
+          onClick={() => (isDownloaded ? install() : check())}
+        >
+          {label}
+        </Button>
+      )}
     </div>
   );
 }
