@@ -11,6 +11,7 @@ const BYTES_PER_MS = (SAMPLE_RATE_HZ * 2) / 1000;
 const BREATH_MS = 700;
 /** The microphone plays from the moment it opens, and a busy machine may take a while to listen. */
 const LEAD_IN_MS = 1500;
+const KEYSTROKE_MS = 50;
 
 export interface Recording {
   wav: Uint8Array;
@@ -42,6 +43,26 @@ const WATCH_PILL = `(() => {
 export const readShownPhases = ({ tovrin }: DictationRun) =>
   tovrin.inPage<string[]>("overlay", "globalThis.shownPhases ?? []");
 
+async function untilPillListens(run: DictationRun): Promise<void> {
+  await waitFor("the pill to show that it listens", async () =>
+    (await readShownPhases(run)).includes("recording"),
+  );
+}
+
+/** Asks the copilot hands-free: its chord starts, the hotkey stops. */
+export async function askCopilot(run: DictationRun, { durationMs }: Recording): Promise<void> {
+  const strike = async (...keys: string[]) => {
+    await run.desktop.keyDown(...keys);
+    await delay(KEYSTROKE_MS);
+    await run.desktop.keyUp(...keys.toReversed());
+  };
+  await run.tovrin.inPage("overlay", WATCH_PILL);
+  await strike("ctrl", "super", "c");
+  await untilPillListens(run);
+  await delay(durationMs);
+  await strike("ctrl", "super");
+}
+
 /** Holds the hotkey until the microphone has played the recording; answers when it was let go. */
 export async function dictate(
   run: DictationRun,
@@ -54,9 +75,7 @@ export async function dictate(
   );
   await run.tovrin.inPage("overlay", WATCH_PILL);
   await run.press();
-  await waitFor("the pill to show that it listens", async () =>
-    (await readShownPhases(run)).includes("recording"),
-  );
+  await untilPillListens(run);
   await delay(durationMs / 2);
   inTheMiddle();
   await delay(durationMs / 2);

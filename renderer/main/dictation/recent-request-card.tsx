@@ -68,7 +68,7 @@ export function RecentRequestCard({
       </div>
       <div className="flex items-start gap-1">
         <span className="opacity-0 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100">
-          <HistoryCopyButton text={text} label="request output" />
+          <HistoryCopyButton text={item.finalText || text} label="request output" />
         </span>
         <HistoryItemMenu
           triggerLabel="More actions"

@@ -5,12 +5,18 @@ import { describeEngineError } from "../describe-engine-error.ts";
 
 const RETRIED_MODES: readonly HistoryMode[] = ["transcription", "dictation", "copilot"];
 
+/** The copilot writes Markdown: its marks mean nothing where an answer is a few lines in a list. */
+const withoutMarkdown = (text: string) =>
+  text.replace(/^[ \t]*(?:#{1,6}|[-*+>]|\d+\.)\s+/gm, "").replace(/(\*\*|__|`+)(.+?)\1/gs, "$2");
+
 /** What stands for a request where there is room for its text only. */
 export function getHistoryItemPreview({
+  mode,
   finalText,
   errorMessage,
-}: Pick<HistoryListItem, "finalText" | "errorMessage">): string {
-  return finalText || describeEngineError(errorMessage ?? "") || "(empty)";
+}: Pick<HistoryListItem, "mode" | "finalText" | "errorMessage">): string {
+  const text = finalText && mode.startsWith("copilot") ? withoutMarkdown(finalText) : finalText;
+  return text || describeEngineError(errorMessage ?? "") || "(empty)";
 }
 
 export function getHistoryItemCapabilities({

@@ -1,11 +1,12 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { errorMessage } from "../../src/shared/errors/error-message.ts";
 import { type DictationRun, startDictation } from "../../tests/harness/dictation.ts";
 import {
+  askCopilot,
   dictate,
   joinWithBreaths,
   type Recording,
@@ -14,6 +15,14 @@ import {
   speakSentences,
 } from "../../tests/harness/spoken-dictation.ts";
 import { waitFor } from "../../tests/harness/start-shell.ts";
+import {
+  clearPictures,
+  listPictures,
+  photograph,
+  photographDesktop,
+  photographMainWindow,
+  photographPill,
+} from "./pictures.ts";
 
 const SAMPLE = [
   "the meeting starts at ten in the morning",
@@ -22,9 +31,8 @@ const SAMPLE = [
 ];
 /** The service stands next door here. This is what the fastest real ones take to answer. */
 const SERVICE_MS = 221;
-const PICTURES = join(import.meta.dirname, "../../out/screenshots");
+const QUESTION = "what is on my screen";
 const PREVIEW_POLL_MS = 100;
-const INTO_SPEECH_MS = 2300;
 /** A long recording on a slow machine. */
 const ANSWER_TIMEOUT_MS = 60_000;
 
@@ -44,34 +52,15 @@ const PREVIEW_TEXT = `(document.querySelector(
   "[data-visible=true] .preview-content")?.textContent ?? "")`;
 
 /** Prints what the live preview shows, as it changes, until the dictation is over. */
-async function printPreview({ tovrin }: DictationRun, isOver: AbortSignal): Promise<void> {
+async function printPreview(run: DictationRun, isOver: AbortSignal): Promise<void> {
   const startedAtMs = Date.now();
   for (let shown = ""; !isOver.aborted; await delay(PREVIEW_POLL_MS)) {
     // A busy machine may paint the preview too late, and it is then loaded again.
-    const text = await tovrin.inPage<string>("overlay-preview", PREVIEW_TEXT).catch(() => "");
+    const text = await run.tovrin.inPage<string>("overlay-preview", PREVIEW_TEXT).catch(() => "");
     if (text === "" || text === shown) continue;
     say(`  after ${seconds(Date.now() - startedAtMs)} the live preview shows: ${text}`);
-    if (shown === "")
-      await tovrin.screenshot("overlay-preview", join(PICTURES, "live-preview.png"));
+    if (shown === "") await photograph(run, "overlay-preview", "live-preview");
     shown = text;
-  }
-}
-
-const SETTLED = `Promise.all(document.getAnimations()
-  .filter(({ effect }) => Number.isFinite(effect.getComputedTiming().endTime))
-  .map(({ finished }) => finished.catch(() => {}))).then(() => {})`;
-
-/** Some phases pass too quickly for a picture, and are left out rather than shown wrong. */
-async function photographPill(run: DictationRun, { durationMs }: Recording): Promise<void> {
-  const { tovrin } = run;
-  for (const phase of ["starting", "recording", "processing", "idle"]) {
-    const hasCome = async () => (await readShownPhases(run)).includes(phase);
-    await waitFor(`the pill's phase "${phase}"`, hasCome, durationMs + ANSWER_TIMEOUT_MS);
-    if (phase === "recording") await delay(INTO_SPEECH_MS);
-    await tovrin.inPage("overlay", SETTLED);
-    const file = join(PICTURES, `pill-${phase}.png`);
-    await tovrin.screenshot("overlay", file);
-    if ((await readShownPhases(run)).at(-1) !== phase) rmSync(file);
   }
 }
 
@@ -86,7 +75,7 @@ async function waitForOutcome(run: DictationRun): Promise<{ text: string; change
 }
 
 async function playDictation(run: DictationRun, recording: Recording): Promise<void> {
-  const { cloud, desktop, tovrin } = run;
+  const { cloud } = run;
   cloud.script.answerNext({ delayMs: SERVICE_MS });
   say("Ctrl+Super is held down.");
   const releasedAtMs = await dictate(run, recording);
@@ -95,8 +84,7 @@ async function playDictation(run: DictationRun, recording: Recording): Promise<v
   const tookMs = changedAtMs - releasedAtMs;
   say(`${tookMs} ms later, ${SERVICE_MS} of them the service's, this stands in another program:`);
   console.log(`\n  ${text}\n`);
-  await desktop.screenshot(join(PICTURES, "desktop.png"));
-  await tovrin.screenshot("main", join(PICTURES, "main-window.png"));
+  await photographDesktop(run);
 }
 
 async function showDictation(run: DictationRun, recording: Recording): Promise<void> {
@@ -104,9 +92,23 @@ async function showDictation(run: DictationRun, recording: Recording): Promise<v
   await Promise.all([
     playDictation(run, recording).finally(() => over.abort()),
     printPreview(run, over.signal),
-    photographPill(run, recording),
+    photographPill(run, recording.durationMs + ANSWER_TIMEOUT_MS),
   ]);
-  say(`Screenshots are in ${PICTURES}: ${readdirSync(PICTURES).join(", ")}`);
+}
+
+/** Until it is complete, the panel is busy with it. */
+const ANSWER = `document.querySelector("main[aria-busy=false] [role=log]")?.innerText ?? ""`;
+
+async function showQuestion(run: DictationRun, question: Recording): Promise<void> {
+  say("Ctrl+Super+C is pressed, and the synthetic voice asks the copilot about that program.");
+  await askCopilot(run, question);
+  const readAnswer = async () => {
+    if ((await readShownPhases(run)).at(-1) !== "idle") return false;
+    return (await run.tovrin.inPage<string>("copilot-panel", ANSWER)) || false;
+  };
+  const answer = await waitFor("an answer", readAnswer, ANSWER_TIMEOUT_MS);
+  console.log(`\n  ${answer.replaceAll(/\n+/g, "\n  ")}\n`);
+  await photograph(run, "copilot-panel", "copilot-panel");
 }
 
 // Whoever reads along may stop doing so; what was started must end all the same.
@@ -117,14 +119,19 @@ const recording = file ? readRecording(file) : speakSentences(SAMPLE);
 const folder = mkdtempSync(join(tmpdir(), "tovrin-sample-"));
 const microphone = join(folder, "microphone.wav");
 writeFileSync(microphone, recording.wav);
-rmSync(PICTURES, { recursive: true, force: true });
-mkdirSync(PICTURES, { recursive: true });
-const run = await startDictation({ microphone: `${microphone}%noloop` });
+clearPictures();
+// Only there does Tovrin know the other programs' windows.
+const run = await startDictation({ platform: "win32", microphone: `${microphone}%noloop` });
 try {
   say(file ? `The microphone plays ${file}.` : `A synthetic voice says: ${SAMPLE.join(", ")}.`);
   await showDictation(run, recording);
+  const question = speakSentences([QUESTION]);
+  writeFileSync(microphone, question.wav);
+  await showQuestion(run, question);
+  await photographMainWindow(run);
+  say(`Pictures are in ${listPictures()}`);
 } catch (error) {
-  say(`Nothing was written: ${errorMessage(error)}`);
+  say(`It ends here: ${errorMessage(error)}`);
   process.exitCode = 1;
 } finally {
   await run.stop();
