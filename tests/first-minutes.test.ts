@@ -13,6 +13,8 @@ import { startTovrin } from "./harness/start-tovrin.ts";
 
 const SENTENCE = "tell them i will be ten minutes late";
 const SPEAKING_MS = 3500;
+/** Meanwhile the engine hears which practice is shown. */
+const READING_MS = 1000;
 
 it("leads a new user from the welcome screen through both practices to the tabs, once", async () => {
   keepOutOfLogs(SENTENCE);
@@ -71,6 +73,7 @@ it("leads a new user from the welcome screen through both practices to the tabs,
   await press("Let's begin");
 
   await seesText("Try dictation now");
+  await delay(READING_MS);
   await desktop.keyDown("ctrl", "super");
   await delay(SPEAKING_MS);
   await desktop.keyUp("super", "ctrl");
@@ -79,6 +82,7 @@ it("leads a new user from the welcome screen through both practices to the tabs,
 
   await seesText("Reply with AI");
   cloud.script.answerNext({ transcript: SENTENCE });
+  await delay(READING_MS);
   for (const _ of ["start", "stop"]) {
     await desktop.keyDown("ctrl", "super", "c");
     await delay(100);
