@@ -11,6 +11,8 @@ export const REALTIME_PCM_CHUNK_DURATION_MS = 100;
 const REALTIME_PCM_STARTUP_TIMEOUT_MS = 5000;
 const REALTIME_PCM_FLUSH_TIMEOUT_MS = 2000;
 const FIRST_SOUND_TIMEOUT_MS = 3000;
+/** It holds the page up for milliseconds, in which the service should hear that it may answer. */
+const TAKE_APART_DELAY_MS = 50;
 const MIN_CHUNK_DURATION_MS = 20;
 const MAX_CHUNK_DURATION_MS = 1000;
 
@@ -173,12 +175,21 @@ export async function createRealtimePcmRecorder(
   processor.connect(sink).connect(context.destination);
 
   let sources: MediaStreamAudioSourceNode[] = [];
-  async function dispose(): Promise<void> {
-    if (disposed) return;
+  /** False when it was over already. */
+  function end(): boolean {
+    const wasOver = disposed;
     disposed = true;
     // Nobody who cancels should wait for a processor that has fallen silent.
     flushed.resolve();
     hearing.resolve();
+    return !wasOver;
+  }
+
+  async function dispose(): Promise<void> {
+    if (end()) await takeApart();
+  }
+
+  async function takeApart(): Promise<void> {
     // Until it is told to stop, it goes on running in a graph that is kept.
     processor.port.postMessage({ type: "stop" });
     // An open port would keep all of this recording in memory; and so would its listener, since a
@@ -228,8 +239,7 @@ export async function createRealtimePcmRecorder(
           operation: "Audio recorder stop",
         });
       } finally {
-        // The user waits for the text, not for this.
-        void dispose();
+        if (end()) setTimeout(takeApart, TAKE_APART_DELAY_MS);
       }
     },
     dispose,

@@ -187,9 +187,10 @@ export function createTranscriptionControlActions({
     }
     sessionCoordinator?.markStopping(intent);
     state.pendingStopRequestedAtMs = Date.now();
+    // First, since the user waits from now on.
+    recorder.stop();
     stopOverlayWaveformLevelMonitor();
     showStopping(intent);
-    recorder.stop();
     return true;
   }
 

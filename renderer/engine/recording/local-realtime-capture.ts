@@ -226,6 +226,7 @@ export function createLocalRealtimeCapture({
       const isLoading = heldBack !== null;
       if (isLoading) setStatus("Loading...", "processing", "Loading local model");
       await opening;
+      signal.throwIfAborted();
 
       const startedAtMs = Date.now();
       const tooltip = getLocalAsrBacklogTooltip(queuedAudioMs);

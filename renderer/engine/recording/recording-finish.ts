@@ -151,7 +151,6 @@ async function showAnswerInPanel(stopped: StoppedRecording): Promise<void> {
 
 /** Brings the result to the user, wherever the task and the settings want it. */
 export async function deliverResult(stopped: StoppedRecording): Promise<void> {
-  showLastText(stopped);
   const { mode, recording, result } = stopped;
   const answer = { outputType: result.copilotOutputType, content: result.finalText };
   if (await recording.panelAnswer?.complete(answer)) stopped.streamDisplayToPanel = true;
@@ -171,8 +170,10 @@ export async function deliverResult(stopped: StoppedRecording): Promise<void> {
     triggerSource: recording.trigger?.source ?? "",
   });
   try {
-    if (plan.shouldSkipPaste) skipDelivery(stopped, plan);
-    else await deliverText(stopped);
+    const delivery = plan.shouldSkipPaste ? skipDelivery(stopped, plan) : deliverText(stopped);
+    // While the text is on its way: everything before it would hold it up.
+    showLastText(stopped);
+    await delivery;
     playStopCueIfEnabled(stopped);
     if (plan.shouldOpenPanelFromInstantDisplay) await showAnswerInPanel(stopped);
   } finally {

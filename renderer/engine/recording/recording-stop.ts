@@ -234,6 +234,20 @@ function reportUnfinishedCleanup({ result }: StoppedRecording): void {
   });
 }
 
+/** What needs no answer is done before it arrives: the user waits for what comes after. */
+function showProcessing(stopped: StoppedRecording): void {
+  const { mode, recording } = stopped;
+  setStatus(isCopilotTask(mode) ? "Processing..." : "Transcribing...", "processing");
+  appendTraceDetailTiming(
+    recording.stageTimings,
+    "recording_capture",
+    recording.startedAtMs,
+    stopped.processingStartedAtMs,
+  );
+  startLiveTrace(stopped);
+  void stopped.getAudioAttachment();
+}
+
 /** Turns the whole recording into its result; the words may be known already. */
 export async function processRecording(
   stopped: StoppedRecording,
@@ -243,17 +257,8 @@ export async function processRecording(
   const { mode, recording } = stopped;
   const { liveAnswer = null } = words;
   stopped.isAnsweredLive = liveAnswer !== null && !(liveAnswer instanceof CloudStreamError);
-  setStatus(isCopilotTask(mode) ? "Processing..." : "Transcribing...", "processing");
-  appendTraceDetailTiming(
-    recording.stageTimings,
-    "recording_capture",
-    recording.startedAtMs,
-    stopped.processingStartedAtMs,
-  );
   const transcriptPromise = startTranscription(stopped, words);
-  startLiveTrace(stopped);
   state.currentMode = "transcription";
-  void stopped.getAudioAttachment();
 
   const details = {
     transcriptPromise,
@@ -297,7 +302,10 @@ async function processAndDeliver(
 ): Promise<void> {
   let { failure } = speech;
   try {
-    if (!failure) await process(stopped);
+    if (!failure) {
+      showProcessing(stopped);
+      await process(stopped);
+    }
   } catch (error) {
     failure = error;
   }
