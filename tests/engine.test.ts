@@ -214,7 +214,7 @@ it.each([
   [
     "a lost microphone",
     loseMicrophone,
-    [...RECORDING, "processing: Recording...", "processing: Transcribing...", "idle: Idle"],
+    [...RECORDING, "processing: Transcribing...", "idle: Idle"],
     "start end",
     ["Microphone disconnected: Microphone capture stopped unexpectedly."],
     AS_SPOKEN,
