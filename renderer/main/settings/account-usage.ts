@@ -1,3 +1,4 @@
+import { CalendarDays, Flame, type LucideIcon, Timer, WholeWord } from "lucide-react";
 import type { AccountProfile, AccountUsageStats } from "../../../src/shared/cloud/account.ts";
 
 const grouped = (count: number) => count.toLocaleString();
@@ -73,6 +74,7 @@ export function formatMinutes(minutes: number): string {
 }
 
 export interface StatsCardModel {
+  icon: LucideIcon;
   label: string;
   value: string;
   note: string;
@@ -81,21 +83,25 @@ export interface StatsCardModel {
 export function buildStatsCards(stats: AccountUsageStats): StatsCardModel[] {
   return [
     {
+      icon: WholeWord,
       label: "Words produced",
       value: grouped(stats.wordsProduced),
       note: "Successful Dictation, Transcription, Copilot, and Meetings output.",
     },
     {
+      icon: Timer,
       label: "Estimated time saved",
       value: formatMinutes(stats.estimatedTimeSavedMinutes),
       note: "Compared with standard typing speed.",
     },
     {
+      icon: CalendarDays,
       label: "Active days",
       value: formatDays(stats.activeDays),
       note: `${formatDays(stats.totalDaysSinceFirstUse)} since your first recorded activity.`,
     },
     {
+      icon: Flame,
       label: "Current streak",
       value: formatDays(stats.currentStreakDays),
       note: `Longest streak: ${formatDays(stats.longestStreakDays)}. Average voice speed: ${grouped(stats.averageVoiceWordsPerMinute)} WPM.`,

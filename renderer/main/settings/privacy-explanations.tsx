@@ -1,7 +1,7 @@
 import { ChevronRight } from "lucide-react";
 import type { ReactNode } from "react";
 import type { SettingsSectionId } from "../../../src/shared/settings/app-config.ts";
-import { DescriptionText } from "../layout/texts.tsx";
+import { DescriptionText, HintText } from "../layout/texts.tsx";
 import { useRuntimeStateField } from "../state/runtime-state.ts";
 import { InlineLink } from "./inline-link.tsx";
 import { PrivacyLinkButton } from "./privacy-link-button.tsx";
@@ -79,6 +79,7 @@ function CapturePermissionsDetails({ onNavigate }: ExplanationsProps) {
   const app = useRuntimeStateField("config")?.app;
   return (
     <>
+      <HintText className="pt-2 font-medium">Capture and permissions</HintText>
       <PrivacyDetails title="Screenshots and request context">
         <DescriptionText>
           {"The saved Copilot screenshot default is "}

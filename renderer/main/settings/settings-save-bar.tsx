@@ -63,7 +63,7 @@ export function SettingsSaveBar({ page, section }: SettingsSaveBarProps) {
   return (
     <div
       {...focus}
-      className="slide-in-from-bottom-2 fade-in absolute inset-x-0 bottom-0 z-10 animate-in border-t bg-card px-6 py-3 duration-200"
+      className="slide-in-from-bottom-2 fade-in absolute inset-x-0 bottom-0 z-10 animate-in overflow-hidden border-t bg-card px-6 py-3 duration-200 [scrollbar-gutter:stable]"
     >
       <div className="mx-auto flex max-w-[980px] flex-wrap items-center justify-between gap-3">
         <div className="flex min-w-0 flex-1 basis-72 items-center gap-2 text-sm">

@@ -64,9 +64,12 @@ function StatsContent({ state, onRetry }: { state: AccountStatsLoadState; onRetr
   }
   return (
     <div className={GRID}>
-      {buildStatsCards(state.stats).map(({ label, value, note }) => (
+      {buildStatsCards(state.stats).map(({ icon: Icon, label, value, note }) => (
         <Card key={label} className="grid content-start gap-1 p-5">
-          <RowTitle className="text-sm">{label}</RowTitle>
+          <RowTitle className="flex items-center justify-between text-sm">
+            {label}
+            <Icon aria-hidden className="size-4 text-muted-foreground" />
+          </RowTitle>
           <div className="font-semibold text-3xl tabular-nums tracking-tight">{value}</div>
           <HintText>{note}</HintText>
         </Card>
