@@ -17,7 +17,6 @@ import { noteOggOpus } from "../cloud/ogg-opus-upload.ts";
 import { RealtimeTransportError } from "../cloud/realtime-session.ts";
 import { resolveCopilotContext, toCloudContext } from "../copilot/context-snapshot.ts";
 import { publishOverlayState } from "../pill/overlay-publication.ts";
-import { showRuntimeToast } from "../pill/toasts.ts";
 import {
   type CloudRecordingStart,
   getExecutionTaskForVoiceTask,
@@ -188,10 +187,6 @@ async function getStopContext(recording: VoiceRecording): Promise<V2Context | nu
 /** Runs once, from the stop to the end of the request. */
 async function finishCloudRecording(cloud: CloudRecording): Promise<void> {
   const { capture, recording, transport } = cloud;
-  // A microphone that drops out ends the recording; what it heard until then is written.
-  if (recording.captureFailure) {
-    showRuntimeToast({ ...recording.captureFailure, variant: "warning" });
-  }
   recording.pendingStopRequestedAtMs ??= Date.now();
   const [context] = await Promise.all([getStopContext(recording), capture.stop()]);
   transport.noteCaptureStopped();

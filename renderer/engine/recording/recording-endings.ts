@@ -67,7 +67,8 @@ export function requestCaptureFailureStop(
   }
 }
 
-export function finalizeFailedCapture(recording: VoiceRecording, failure: CaptureFailure): void {
+/** It failed before anything was said. */
+function finalizeFailedCapture(recording: VoiceRecording, failure: CaptureFailure): void {
   const message = failure.message?.trim() || "Recording stopped unexpectedly.";
   releaseQuickRecordingMicrophoneInternal({ force: true });
   recordingLifecycle.release();

@@ -207,7 +207,7 @@ export function handleProcessingFailure(stopped: StoppedRecording, failure: unkn
   setError(result.errorMessage);
   recording.panelAnswer?.fail(result.errorMessage);
   if (recording.cloud) explainCloudFailure(stopped, failure);
-  else {
+  else if (!recording.captureFailure?.isRecognitionLost) {
     showRuntimeFailureToast(result.errorMessage, {
       title: "Recording failed",
       dedupeKey: "recording:processing_error",

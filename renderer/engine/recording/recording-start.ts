@@ -73,7 +73,8 @@ function openLocalSpeech(recording: VoiceRecording, model: string): LocalSpeech 
   return createLocalRealtimeCapture({
     recording,
     model,
-    onFailure: (failure) => requestCaptureFailureStop(recording, failure),
+    onFailure: (failure) =>
+      requestCaptureFailureStop(recording, { ...failure, isRecognitionLost: true }),
   });
 }
 

@@ -29,7 +29,6 @@ import {
   runProcessingPipeline,
 } from "./processing-pipeline.ts";
 import {
-  finalizeFailedCapture,
   finishCanceledRecording,
   finishEmptyRecording,
   finishSilentRecording,
@@ -62,9 +61,14 @@ interface LiveSpeech {
 
 const NO_LIVE_SPEECH: LiveSpeech = { text: "", finalizationMs: null, failure: null };
 
-async function finishLocalSpeech({ localSpeech }: VoiceRecording): Promise<LiveSpeech> {
+async function finishLocalSpeech(recording: VoiceRecording): Promise<LiveSpeech> {
+  const { captureFailure, localSpeech } = recording;
   if (!localSpeech || shouldBypassRecordingProcessing(state.pendingStopIntent)) {
     return NO_LIVE_SPEECH;
+  }
+  if (captureFailure?.isRecognitionLost) {
+    const failure = new Error(captureFailure.message);
+    return { text: localSpeech.text, finalizationMs: null, failure };
   }
   const startedAtMs = Date.now();
   let text = "";
@@ -322,15 +326,16 @@ async function processAndDeliver(
 
 /** Runs once, when the recorder has handed over its last piece, and ends the request. */
 export async function handleQuickRecordingStop(recording: VoiceRecording): Promise<void> {
-  if (recording.captureFailure) {
-    finalizeFailedCapture(recording, recording.captureFailure);
-    return;
-  }
   recording.pendingStopRequestedAtMs ??= Date.now();
   const speech = await finishLocalSpeech(recording);
   await endRecording(recording, speech, (stopped) =>
     processRecording(stopped, { localText: speech.text }),
   );
+}
+
+/** A microphone that drops out ends the recording; what it heard until then is written. */
+function reportInterruption({ captureFailure }: VoiceRecording): void {
+  if (captureFailure) showRuntimeToast({ ...captureFailure, variant: "warning" });
 }
 
 /** Ends a request whose audio is complete, in the one way that its stop and its sound allow. */
@@ -346,6 +351,7 @@ export async function endRecording(
   stopOverlayWaveformLevelMonitor();
   const stopped = createStoppedRecording(recording, stopIntent);
   stopped.localFinalizationMs = speech.finalizationMs;
+  reportInterruption(recording);
 
   if (shouldBypassRecordingProcessing(stopIntent)) {
     finishCanceledRecording(stopped, "Recording canceled.");

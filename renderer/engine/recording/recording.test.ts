@@ -274,6 +274,8 @@ test("audio refused while speaking ends the recording once, and says so once", a
   expect(toasts()).toHaveLength(1);
   expect(api.pasteText).not.toHaveBeenCalled();
   expect(getLastVoiceSessionTerminalResult()).toMatchObject({ status: "error" });
+  // For another try.
+  expect(saved).toMatchObject([{ status: "error", audio: { mimeType: "audio/webm" } }]);
 });
 
 test("a failed recognition keeps the audio, so that it can be tried again", async () => {
@@ -391,7 +393,8 @@ test("a speech service that fails while it loads is reported once", async () => 
   const sessionId = `${state.activeVoiceRequestId}:local`;
   emitSpeechEvent({ sessionId, type: "error", error: "no memory" });
   await start;
-  expect(toasts()).toHaveLength(1);
+  await settle();
+  expect(toasts()).toEqual(["no memory"]);
 });
 
 test.each([
@@ -414,18 +417,18 @@ function useLocalModel(model: string): void {
   state.config = { ...DEFAULT_CONFIG, localTranscription: { model } };
 }
 
-test("an unplugged microphone ends the recording", async () => {
+test("what was heard until the microphone was unplugged is written", async () => {
   await dictate("hello");
   state.mediaStream?.getAudioTracks()[0]?.dispatchEvent(new Event("ended"));
   await settle();
-  expect(state.dictationErrorMessage).toBe("Microphone capture stopped unexpectedly.");
+  expect(api.pasteText.mock.calls[0]?.[0]).toBe("hello");
   expect(api.showDesktopNotification).toHaveBeenCalledExactlyOnceWith(
     expect.objectContaining({
       title: "Microphone disconnected",
       message: "Microphone capture stopped unexpectedly.",
     }),
   );
-  expect(saved).toEqual([]);
+  expect(saved).toMatchObject([{ status: "success", finalText: "hello" }]);
 });
 
 function sendToCloud(): void {

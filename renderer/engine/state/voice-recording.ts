@@ -35,6 +35,8 @@ export interface CaptureFailure {
   message?: string;
   title?: string;
   dedupeKey?: string;
+  /** The microphone went on, but nobody wrote down what it heard. */
+  isRecognitionLost?: boolean;
 }
 
 type LocalSpeechAnswer = Awaited<ReturnType<PageBridge["stopLocalRealtimeAsr"]>>;
