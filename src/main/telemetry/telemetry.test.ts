@@ -124,9 +124,15 @@ it("reports each recording once, by how it ended", () => {
     ["recording_too_short", start],
   ]);
   expect(run("c", "cancelled", "Recording canceled.")[0]?.[0]).toBe("recording_canceled");
-  expect(run("d", "cancelled", "Transcription timed out. Please try again.")).toEqual([
-    ["recording_failed", { ...start, engine: "local", reason: "request_timed_out", seconds: 12 }],
-  ]);
+  const timeouts = [
+    "Transcription timed out. Please try again.",
+    "Transcription took too long and was canceled. Please try again.",
+  ];
+  for (const message of timeouts) {
+    expect(run(message, "cancelled", message)).toEqual([
+      ["recording_failed", { ...start, engine: "local", reason: "request_timed_out", seconds: 12 }],
+    ]);
+  }
 });
 
 describe("the analytics client", () => {

@@ -170,7 +170,7 @@ const DEFINITION_RULES: readonly (readonly [DefinitionKey, RegExp])[] = [
     "microphone",
     /^(?!.*(?:eacces|system audio)).*(?:microphone|notallowederror|permission denied|audio input)/s,
   ],
-  ["timeout", /timeout|timed out|aborterror|deadline/],
+  ["timeout", /timeout|timed out|took too long|aborterror|deadline/],
   // Whoever is signed in, and yet has no session with the cloud, was offline when it was to be opened.
   ["offline", /offline|network|fetch failed|dns|econn|socket|internet|authenticated cloud session/],
   ["model", /model.*download|download.*model|checksum|disk space/],
