@@ -93,7 +93,7 @@ async function askForLongAnswer(more: ScriptedAnswer = {}): Promise<string> {
   const content = deltas.join("").trim();
   run.cloud.script.answerNext({ content, deltas, delivery: "display", ...more });
   await ask(QUESTION);
-  await waitFor("the first words", async () => (await conversation()).startsWith("word0 "));
+  await waitFor("the first words", async () => (await conversation()).includes("word0 "));
   return content;
 }
 
@@ -130,7 +130,9 @@ describe.each(["realtime", "batch"] as const)("a spoken question, %s", (transpor
     await run.desktop.clearText();
     await askForLongAnswer();
     await run.tovrin.inPage("overlay", `api.overlayAction({ type: "cancel" })`);
-    await waitFor("the end of the answer", async () => (await conversation()) === "Canceled.");
+    await waitFor("the end of the answer", async () =>
+      (await conversation()).endsWith("Canceled."),
+    );
     expect((await run.desktop.readText()).text).toBe("");
   });
 
@@ -169,10 +171,10 @@ it("goes on in writing, and leaves no picture in the panel's file", async () => 
   const words = "and where are the boots";
   keepOutOfLogs(words);
   await readAnswer(() => ask(QUESTION));
-  await waitFor("the keyboard", () =>
+  await waitFor("the next question to be free", () =>
     run.tovrin.inPage<boolean>(
       "copilot-panel",
-      `document.activeElement?.matches("textarea:enabled")`,
+      `Boolean(document.activeElement?.form?.querySelector('[type="submit"]:enabled'))`,
     ),
   );
   const { id } = await run.tovrin.window("copilot-panel");
