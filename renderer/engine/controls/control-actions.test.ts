@@ -223,6 +223,26 @@ describe("a task switch", () => {
     expect(state.overlayImproveWritingEnabled).toBe(task === "dictation");
   });
 
+  it("that is refused late leaves a newer one for the same task alone", async () => {
+    const { actions } = record("realtime");
+    state.acknowledgedRecordingMode = "transcription";
+    const answers = [false, true, true].map((accepted) => ({
+      accepted,
+      ...Promise.withResolvers<boolean>(),
+    }));
+    let asked = 0;
+    state.activeRealtimeSession = { requestTaskSwitch: () => answers[asked++]?.promise };
+    const switches = [true, false, true].map(async (isRewriteOn, index) => {
+      await vi.waitFor(() => expect(asked).toBe(index));
+      return actions.setOverlayImproveWritingEnabled(isRewriteOn);
+    });
+    await vi.waitFor(() => expect(asked).toBe(3));
+    for (const { accepted, resolve } of answers) resolve(accepted);
+    await Promise.all(switches);
+    expect(state.activeRecordingMode).toBe("dictation");
+    expect(state.overlayImproveWritingEnabled).toBe(true);
+  });
+
   it("answered after its recording ended does not latch the next one", async () => {
     const { actions } = record("realtime");
     const answer = Promise.withResolvers<boolean>();

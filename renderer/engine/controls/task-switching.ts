@@ -128,10 +128,13 @@ function takeTask(task: VoiceSessionTask, trigger: TriggerContext | null): void 
   if (!isCopilotTask(task)) applyImproveWriting(task === "dictation");
 }
 
+/** What the newest switch began with. */
+let newest: ActiveRecording | null = null;
+
 /** Goes back to the task that the server has. */
 function undoSwitch(previous: ActiveRecording, refusedTask: VoiceSessionTask): void {
-  // The user may have asked for yet another task, whose own answer is still to come.
-  if (state.activeRecordingMode !== refusedTask) return;
+  // The user may have switched again, also there and back; that answer is still to come.
+  if (newest !== previous) return;
   const task = state.acknowledgedRecordingMode ?? previous.task;
   switchCopilotContext(task, refusedTask);
   takeTask(task, previous.trigger);
@@ -167,6 +170,7 @@ export async function switchMutableRecordingTask(
   };
   if (target === previous.task || !canSwitchMutableRecordingTask(target)) return false;
 
+  newest = previous;
   const context = switchCopilotContext(target, previous.task);
   takeTask(target, trigger);
   // The chat panel takes the question as a transcription: the server's task stays as it is.
