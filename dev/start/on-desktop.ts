@@ -57,8 +57,8 @@ createInterface(app.stdout).on("line", (line) => {
   isReady = true;
   console.log(`
 Tovrin is ready.
-  1. Press "Sign in" in its window. Your browser opens: any name will do, the service is a
-     development one on this machine.
+  1. Press "Create account" in its window. Your browser opens: any name will do, the service is a
+     development one on this machine. A short walkthrough then lets you try everything.
   2. Put the cursor into a text field of any program.
   3. Hold Ctrl and the Windows key, speak English, and let go. The text appears at the cursor.
 Ctrl+C here quits. The log is in ${LOG_FILE}.

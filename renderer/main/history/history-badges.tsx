@@ -3,11 +3,13 @@ import { Badge } from "../../ui/badge.tsx";
 import { classNames } from "../../ui/class-names.ts";
 
 const SPOKEN = "bg-primary/12";
+const ASKED = "bg-violet-500/15";
 
 const MODE_COLOURS: Record<string, string> = {
   transcription: SPOKEN,
   dictation: SPOKEN,
-  copilot: "bg-violet-500/15",
+  copilot: ASKED,
+  "copilot-chat": ASKED,
   meeting: "bg-amber-500/20",
 };
 
@@ -26,13 +28,18 @@ export function HistoryModeBadge({ mode = "transcription", className }: HistoryM
   );
 }
 
+const STATUS_COLOURS: Record<string, string> = {
+  // Quiet: a list with a few of them must not shout.
+  error: "bg-destructive/8 text-destructive",
+  success: "bg-emerald-500/15",
+};
+
 export function HistoryStatusBadge({ status = "success" }: { status?: string | undefined }) {
   const word = status.toLowerCase();
-  const variant = word === "error" ? "destructive" : word === "pending" ? "outline" : "secondary";
   return (
     <Badge
-      variant={variant}
-      className={classNames("capitalize", word === "success" && "bg-emerald-500/15")}
+      variant={word === "pending" ? "outline" : "secondary"}
+      className={classNames("capitalize", STATUS_COLOURS[word])}
     >
       {word}
     </Badge>

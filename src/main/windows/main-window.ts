@@ -84,7 +84,8 @@ export function createMainWindow(
     height: settings.height || DEFAULT_HEIGHT,
     minWidth: MAIN_WINDOW_MIN_WIDTH,
     minHeight: MAIN_WINDOW_MIN_HEIGHT,
-    backgroundColor: "#ffffff",
+    // Until the page paints; a white flash in a dark room would be the first thing to be seen.
+    backgroundColor: getTitleBarOverlay().color,
     resizable: settings.resizable !== false,
     alwaysOnTop: settings.alwaysOnTop === true,
     show: !startHidden,
