@@ -11,7 +11,7 @@ const ORIGIN = "http://overlay.test";
 type Surface = "overlay" | "overlay-preview";
 
 /** One use of the bridge by a page: the member's name, then what the controller was given. */
-export type BridgeCall = [name: string, ...args: unknown[]];
+type BridgeCall = [name: string, ...args: unknown[]];
 
 declare global {
   var bridgeCalls: BridgeCall[];

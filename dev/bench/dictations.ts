@@ -51,7 +51,7 @@ const WATCH_RECORDER = `(() => {
 const FORGET_SAMPLES = "void (globalThis.sampled = Promise.withResolvers())";
 const WAIT_FOR_SAMPLES = "globalThis.sampled.promise";
 /** What the recorder heard last, whole. */
-export const READ_HEARD = `(async () => {
+const READ_HEARD = `(async () => {
   const url = await new Promise((resolve) => {
     const reader = new FileReader();
     reader.onload = () => resolve(reader.result);
@@ -154,7 +154,7 @@ async function repeat<Value>(count: number, measure: () => Promise<Value>): Prom
   return values;
 }
 
-export type Transport = "realtime" | "batch";
+type Transport = "realtime" | "batch";
 
 /** Answers when the next dictation uses it: one uses up the session for the old one, and waits. */
 export async function switchTransport(

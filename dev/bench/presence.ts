@@ -162,7 +162,7 @@ export async function compareWhileRecording(run: BenchRun, count: number): Promi
   ];
 }
 
-export const readMemory = (run: BenchRun): number => measureMemoryMb(pidOf(run.tovrin));
+const readMemory = (run: BenchRun): number => measureMemoryMb(pidOf(run.tovrin));
 
 export async function compareMemory(
   row: Pick<Row, "what" | "target">,

@@ -63,7 +63,7 @@ function readWork(pids: readonly number[]): { busyMs: number; turns: number } {
   return { busyMs, turns };
 }
 
-export interface Load {
+interface Load {
   /** Of one core. */
   percent: number;
   turnsPerSecond: number;

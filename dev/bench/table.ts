@@ -11,12 +11,12 @@ export interface Row {
 const HEAD = ["", "median", "95th", "target", "compared with", "median", "95th", "runs"];
 const TEXT_COLUMNS = [0, 3, 4];
 
-export function quantile(values: readonly number[], part: number): number {
+function quantile(values: readonly number[], part: number): number {
   const sorted = values.toSorted((a, b) => a - b);
   return sorted[Math.min(sorted.length - 1, Math.floor(part * sorted.length))] ?? Number.NaN;
 }
 
-export const median = (values: readonly number[]): number => quantile(values, 0.5);
+const median = (values: readonly number[]): number => quantile(values, 0.5);
 
 function show(value: number, unit: Row["unit"]): string {
   if (Number.isNaN(value)) return "–";

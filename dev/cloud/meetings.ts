@@ -32,7 +32,7 @@ export const SPEECH_SOCKET_PATH = "/speech";
 type Call = { request: IncomingMessage; url: URL; body: Buffer };
 type SpeechKey = { executionId: string; source: MeetingSource };
 
-export type HostedMeeting = {
+type HostedMeeting = {
   executionId: string;
   userId: string;
   captureMode: MeetingCaptureMode;

@@ -18,7 +18,7 @@ import { readSessionToken, type SessionClaims } from "./voice-sessions.ts";
 const BYTES_PER_SAMPLE = 2;
 
 /** One voice request, which may outlive several connections. */
-export type RealtimeRequest = {
+type RealtimeRequest = {
   claims: SessionClaims;
   task: SessionClaims["task"];
   /** Every sample exactly once, in order. */

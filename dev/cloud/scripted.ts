@@ -15,7 +15,7 @@ export type ScriptedAnswer = {
   breakAfterEvents?: number;
 };
 
-export type ScriptedRefusal = {
+type ScriptedRefusal = {
   /** A path as in "/v2/ai/audio". */
   path: string;
   status: number;

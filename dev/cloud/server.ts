@@ -32,16 +32,16 @@ import { createScript } from "./scripted.ts";
 import { openSession, readSessionToken, taskOf } from "./voice-sessions.ts";
 
 export const SIGN_IN_PATH = "/desktop-auth/v2/sign-in";
-export const ACCOUNT_SERVICE_BASE_PATH = "/api/auth/tovrin";
+const ACCOUNT_SERVICE_BASE_PATH = "/api/auth/tovrin";
 
-export type ReceivedRequest = {
+type ReceivedRequest = {
   method: string;
   path: string;
   headers: IncomingMessage["headers"];
   status: number;
 };
 
-export type ReceivedUpload = {
+type ReceivedUpload = {
   executionId: string;
   metadata: CloudAudioMetadata;
   mimeType: string;

@@ -3,7 +3,7 @@ import { errorMessage } from "../../src/shared/errors/error-message.ts";
 import { fieldsOf } from "../../src/shared/settings/fields-of.ts";
 
 type Fields = Record<string, unknown>;
-export type Commands = Readonly<Record<string, (request: Fields) => object | Promise<object>>>;
+type Commands = Readonly<Record<string, (request: Fields) => object | Promise<object>>>;
 
 export const say = (record: object): void =>
   void process.stdout.write(`${JSON.stringify(record)}\n`);

@@ -6,7 +6,7 @@ import { prepareBrowser } from "./browser-session.ts";
 import { type InstanceLock, takeInstanceLock } from "./instance-lock.ts";
 import { shellEvent } from "./shell-event.ts";
 
-export interface ClosableWindow {
+interface ClosableWindow {
   close(): void;
   destroy(): void;
   isDestroyed(): boolean;

@@ -1,7 +1,7 @@
 import { type Chromium, startChromium } from "./chromium.ts";
 import { openPageSocket, type PageSocket } from "./page-socket.ts";
 
-export interface BrowserSession {
+interface BrowserSession {
   chromium: Chromium;
   pageSocket: PageSocket;
 }

@@ -9,7 +9,7 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 
-export interface SecondInstance {
+interface SecondInstance {
   argv: string[];
   workingDirectory: string;
   additionalData: unknown;

@@ -6,7 +6,7 @@ type Callable = (...args: unknown[]) => unknown;
 type Crossing = { value: unknown; references: Reference[] };
 type Reference = { path: (string | number)[]; kind: "function" | "promise"; id: number };
 
-export interface WorldLink {
+interface WorldLink {
   tell(subject: string, message: unknown): void;
   hear(subject: string, listener: (message: unknown) => void): void;
 }

@@ -1,4 +1,4 @@
-export type ShellEvent<Fields extends object = object> = Fields & {
+type ShellEvent<Fields extends object = object> = Fields & {
   preventDefault(): void;
   defaultPrevented: boolean;
 };

@@ -61,7 +61,7 @@ const CONSOLE_LEVELS: Readonly<Record<string, "debug" | "info" | "warning" | "er
   assert: "error",
 };
 
-export interface PageView {
+interface PageView {
   width: number;
   height: number;
   x: number;

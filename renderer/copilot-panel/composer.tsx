@@ -72,7 +72,7 @@ function MicrophoneButton({ microphone, disabled, tabIndex }: MicrophoneButtonPr
   );
 }
 
-export interface CopilotComposerProps {
+interface CopilotComposerProps {
   inputRef: RefObject<HTMLTextAreaElement | null>;
   label: string;
   value: string;

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { bridge } from "../../src/shared/ipc/page-bridge.ts";
 import { StaticLogoMark } from "../ui/static-logo-mark.tsx";
 
-export function ProductBrand() {
+function ProductBrand() {
   return (
     <span className="flex items-center gap-2.5 font-semibold text-sm">
       <StaticLogoMark className="h-4" />
@@ -11,7 +11,7 @@ export function ProductBrand() {
   );
 }
 
-export interface DesktopTitleBarProps {
+interface DesktopTitleBarProps {
   children?: ReactNode;
   showBrand?: boolean;
 }

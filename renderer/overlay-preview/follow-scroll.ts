@@ -1,7 +1,7 @@
 /** Closer to the end than this, the user wants to see the newest words. */
 const FOLLOW_DISTANCE_PX = 12;
 
-export interface ScrollBox {
+interface ScrollBox {
   scrollHeight: number;
   clientHeight: number;
   scrollTop: number;

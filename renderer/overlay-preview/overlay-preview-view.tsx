@@ -19,7 +19,7 @@ import {
 } from "./follow-scroll.ts";
 import { isProvisional, type OverlayPreviewViewState } from "./preview-view-state.ts";
 
-export interface PreviewStore {
+interface PreviewStore {
   getView: () => OverlayPreviewViewState;
   subscribe: (listener: () => void) => () => void;
 }

@@ -2,7 +2,7 @@ import type { OverlayActionDescriptor } from "./action-descriptor.ts";
 
 const DUPLICATE_WINDOW_MS = 250;
 
-export interface ActionVerdict {
+interface ActionVerdict {
   dispatch: boolean;
   duplicate: boolean;
   /** The press never reached the page, for example while the window let clicks through. */

@@ -31,7 +31,7 @@ export function parseOverlayActionDescriptor(
   return type ? { type } : null;
 }
 
-export interface OverlayActionContext {
+interface OverlayActionContext {
   currentMode: OverlayViewMode;
   phase: OverlayPhase;
   processing: boolean;

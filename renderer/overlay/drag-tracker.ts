@@ -13,7 +13,7 @@ interface Point {
   y: number;
 }
 
-export interface DragTrackerOptions {
+interface DragTrackerOptions {
   isDragTarget: (target: EventTarget | null) => boolean;
   getWindowPosition: () => Point;
   capturePointer: (pointerId: number) => boolean;
@@ -33,7 +33,7 @@ interface DragMoment {
   armed: boolean;
 }
 
-export function decideDrag({ running, held, distance, pending, armed }: DragMoment): Decision {
+function decideDrag({ running, held, distance, pending, armed }: DragMoment): Decision {
   if (running) return held ? "move" : "finish";
   if (!held) return "idle";
   if (distance < DRAG_THRESHOLD_PX) return "wait";

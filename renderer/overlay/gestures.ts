@@ -12,7 +12,7 @@ import type { GestureEndReason, PointerSample } from "./pointer-hold.ts";
 import { createOverlayResizeTracker, getResizeBasisWidth } from "./resize-tracker.ts";
 import type { OverlayViewState } from "./view-state.ts";
 
-export interface GestureOptions {
+interface GestureOptions {
   getRoot: () => HTMLElement | null;
   getView: () => OverlayViewState;
   runAction: (descriptor: OverlayActionDescriptor, view: OverlayViewState) => void;

@@ -1,7 +1,7 @@
 import "./mode-switcher.css";
 import { Bot, Mic } from "lucide-react";
 
-export interface OverlayModeSwitcherProps {
+interface OverlayModeSwitcherProps {
   mode: "transcription" | "copilot";
   copilotAvailable: boolean;
   copilotUnavailableReason: string;

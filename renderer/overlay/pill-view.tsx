@@ -177,7 +177,7 @@ function getControls({ mode, phase, processing, ...view }: OverlayViewState) {
   return { cancel, wand, screenshot, stop };
 }
 
-export interface OverlayPillViewProps {
+interface OverlayPillViewProps {
   view: OverlayViewState;
   isIdleLineExpanded: boolean;
   isIdleHintShown: boolean;

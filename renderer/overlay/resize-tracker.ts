@@ -16,7 +16,7 @@ import {
 /** So that the pill does not collapse under the pointer the moment the button is released. */
 const SETTLE_MS = 300;
 
-export interface ResizeTrackerOptions {
+interface ResizeTrackerOptions {
   isResizeHandle: (target: EventTarget | null) => boolean;
   /** The size that the controller confirmed last. */
   readConfiguredSize: () => Size;
@@ -37,7 +37,7 @@ export function getResizeBasisWidth(mode: string | undefined, isWide: boolean): 
 }
 
 /** A growing pill never ends smaller than what the controller has confirmed, nor the reverse. */
-export function getFinalSize(start: Size, current: Size, confirmed: Size): Size {
+function getFinalSize(start: Size, current: Size, confirmed: Size): Size {
   const pick = current.width >= start.width ? Math.max : Math.min;
   return normalizeOverlaySize({
     width: pick(current.width, confirmed.width),

@@ -10,7 +10,7 @@ const CLOCK_TICK_MS = 40;
 const ICONS = { info: Info, success: CircleCheck, warning: TriangleAlert, error: CircleAlert };
 
 /** The share of the toast's time that is left. */
-export function getToastProgress(timing: OverlayToastTiming, nowMs: number): number {
+function getToastProgress(timing: OverlayToastTiming, nowMs: number): number {
   const { durationMs, remainingMs, paused, updatedAtMs } = timing;
   const elapsedMs = paused ? 0 : nowMs - updatedAtMs;
   const leftMs = Math.min(durationMs, Math.max(0, remainingMs)) - elapsedMs;

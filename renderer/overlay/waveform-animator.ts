@@ -5,14 +5,14 @@ const BAR_COUNT = REST_HEIGHTS.length;
 /** A bar is twice as wide as the gap beside it. */
 const BAR_SHARE = 2 / 3;
 
-export interface WaveBar {
+interface WaveBar {
   height: number;
   opacity: number;
 }
 
 const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value));
 
-export function getRestingBars(): WaveBar[] {
+function getRestingBars(): WaveBar[] {
   return REST_HEIGHTS.map((height) => ({
     height,
     opacity: clamp(0.5 + (0.34 * height) / MAX_HEIGHT, 0.42, 0.9),
@@ -20,7 +20,7 @@ export function getRestingBars(): WaveBar[] {
 }
 
 /** The newest level stands at the left; a small bump travels along the bars even in silence. */
-export function getWaveBars(newestLevelsFirst: readonly number[], cursor: number): WaveBar[] {
+function getWaveBars(newestLevelsFirst: readonly number[], cursor: number): WaveBar[] {
   return REST_HEIGHTS.map((restHeight, index) => {
     const level = newestLevelsFirst[index] ?? 0;
     const floor = Math.max(3, 0.42 * restHeight);

@@ -13,7 +13,6 @@ import {
 import { useReturnFocus } from "./use-return-focus.ts";
 
 export const AlertDialog = Primitive.Root;
-export const AlertDialogTrigger = Primitive.Trigger;
 
 /** A question that is answered through its own buttons; Escape answers like "Cancel". */
 export function AlertDialogContent({

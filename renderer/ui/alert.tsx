@@ -2,7 +2,7 @@ import { cva, type VariantProps } from "class-variance-authority";
 import type { ComponentProps } from "react";
 import { classNames } from "./class-names.ts";
 
-export const alertVariants = cva(
+const alertVariants = cva(
   "grid gap-1 rounded-lg border px-4 py-3 text-sm [overflow-wrap:anywhere]",
   {
     variants: {
@@ -15,7 +15,7 @@ export const alertVariants = cva(
   },
 );
 
-export type AlertProps = ComponentProps<"div"> & VariantProps<typeof alertVariants>;
+type AlertProps = ComponentProps<"div"> & VariantProps<typeof alertVariants>;
 
 export function Alert({ className, variant, ...settings }: AlertProps) {
   return (

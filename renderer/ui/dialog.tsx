@@ -6,8 +6,6 @@ import { FOCUS_RING } from "./focus-ring.ts";
 import { useReturnFocus } from "./use-return-focus.ts";
 
 export const Dialog = Primitive.Root;
-export const DialogTrigger = Primitive.Trigger;
-export const DialogClose = Primitive.Close;
 
 export const BACKDROP_LOOK =
   "fixed inset-0 z-40 bg-black/45 duration-150 data-[state=closed]:animate-out data-[state=open]:animate-in data-[state=closed]:fade-out-0 data-[state=open]:fade-in-0";

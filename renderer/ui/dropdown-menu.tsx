@@ -1,4 +1,3 @@
-import { Check } from "lucide-react";
 import { DropdownMenu as Primitive } from "radix-ui";
 import type { ComponentProps } from "react";
 import { classNames } from "./class-names.ts";
@@ -13,8 +12,6 @@ export function DropdownMenu({
 }
 
 export const DropdownMenuTrigger = Primitive.Trigger;
-export const DropdownMenuGroup = Primitive.Group;
-export const DropdownMenuRadioGroup = Primitive.RadioGroup;
 
 const ITEM_LOOK =
   "flex cursor-default select-none items-center gap-2 rounded-md px-2 py-1.5 outline-none data-[disabled]:pointer-events-none data-[highlighted]:bg-accent data-[highlighted]:text-accent-foreground data-[disabled]:opacity-50 [&_svg]:size-4 [&_svg]:shrink-0";
@@ -39,7 +36,7 @@ export function DropdownMenuContent({
   );
 }
 
-export type DropdownMenuItemProps = ComponentProps<typeof Primitive.Item> & {
+type DropdownMenuItemProps = ComponentProps<typeof Primitive.Item> & {
   variant?: "default" | "destructive";
 };
 
@@ -57,34 +54,6 @@ export function DropdownMenuItem({
           : "[&_svg]:text-muted-foreground",
         className,
       )}
-      {...settings}
-    />
-  );
-}
-
-/** One choice of a `DropdownMenuRadioGroup`. */
-export function DropdownMenuRadioItem({
-  className,
-  children,
-  ...settings
-}: ComponentProps<typeof Primitive.RadioItem>) {
-  return (
-    <Primitive.RadioItem className={classNames(ITEM_LOOK, className)} {...settings}>
-      {children}
-      <Primitive.ItemIndicator className="ml-auto pl-4">
-        <Check />
-      </Primitive.ItemIndicator>
-    </Primitive.RadioItem>
-  );
-}
-
-export function DropdownMenuLabel({
-  className,
-  ...settings
-}: ComponentProps<typeof Primitive.Label>) {
-  return (
-    <Primitive.Label
-      className={classNames("px-2 py-1.5 text-muted-foreground text-xs", className)}
       {...settings}
     />
   );

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { classNames } from "./class-names.ts";
 import { Label } from "./label.tsx";
 
-export interface FieldProps {
+interface FieldProps {
   label: string;
   /** The id of the control that the label belongs to. */
   htmlFor: string;

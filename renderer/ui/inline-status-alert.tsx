@@ -1,6 +1,6 @@
 import { clsx } from "clsx";
 
-export interface InlineStatusAlertProps {
+interface InlineStatusAlertProps {
   /** Nothing is drawn without one. */
   message: string;
   isError?: boolean;

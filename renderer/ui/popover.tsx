@@ -4,8 +4,6 @@ import { classNames } from "./class-names.ts";
 
 export const Popover = Primitive.Root;
 export const PopoverTrigger = Primitive.Trigger;
-export const PopoverAnchor = Primitive.Anchor;
-export const PopoverClose = Primitive.Close;
 
 /** How anything that hangs on an anchor comes and goes: from the side it opens on. */
 export const ANCHORED_MOTION =

@@ -19,7 +19,7 @@ const HandleDrag = createContext<{
   startDrag: (event: PointerEvent<HTMLElement>) => void;
 }>({ direction: "horizontal", startDrag: () => {} });
 
-export type ResizablePanelProps = ComponentProps<"div"> & PanelLimits;
+type ResizablePanelProps = ComponentProps<"div"> & PanelLimits;
 
 export function ResizablePanel({
   className,
@@ -66,7 +66,7 @@ export function ResizableHandle({ withHandle = false }: { withHandle?: boolean }
   );
 }
 
-export type ResizablePanelGroupProps = ComponentProps<"div"> & { direction?: Direction };
+type ResizablePanelGroupProps = ComponentProps<"div"> & { direction?: Direction };
 
 /** Its children are panels, a handle between two of them, and anything else. */
 export function ResizablePanelGroup({

@@ -6,8 +6,6 @@ import { BACKDROP_LOOK, CornerClose } from "./dialog.tsx";
 import { useReturnFocus } from "./use-return-focus.ts";
 
 export const Sheet = Primitive.Root;
-export const SheetTrigger = Primitive.Trigger;
-export const SheetClose = Primitive.Close;
 export {
   DialogDescription as SheetDescription,
   DialogFooter as SheetFooter,
@@ -32,7 +30,7 @@ const sheetVariants = cva(
   },
 );
 
-export type SheetContentProps = ComponentProps<typeof Primitive.Content> &
+type SheetContentProps = ComponentProps<typeof Primitive.Content> &
   VariantProps<typeof sheetVariants>;
 
 export function SheetContent({

@@ -2,7 +2,7 @@ import { Fragment } from "react";
 import { formatShortcutDisplay } from "../../src/shared/settings/hotkey-grammar.ts";
 import { Keycap, type KeycapProps } from "./keycap.tsx";
 
-export interface ShortcutKeycapsProps {
+interface ShortcutKeycapsProps {
   shortcut: string;
   size?: KeycapProps["size"];
 }

@@ -3,7 +3,7 @@ import type { ComponentProps } from "react";
 import { classNames } from "./class-names.ts";
 import { FOCUS_RING } from "./focus-ring.ts";
 
-export const sidebarButtonVariants = cva(
+const sidebarButtonVariants = cva(
   "flex w-full items-center gap-2.5 rounded-md px-2.5 text-left text-sm transition-colors disabled:pointer-events-none disabled:opacity-50 [&_svg]:size-4 [&_svg]:shrink-0",
   {
     variants: {
@@ -17,8 +17,7 @@ export const sidebarButtonVariants = cva(
   },
 );
 
-export type SidebarButtonProps = ComponentProps<"button"> &
-  VariantProps<typeof sidebarButtonVariants>;
+type SidebarButtonProps = ComponentProps<"button"> & VariantProps<typeof sidebarButtonVariants>;
 
 /** One entry of a side navigation. */
 export function SidebarButton({ className, size, isActive, ...settings }: SidebarButtonProps) {

@@ -44,7 +44,7 @@ export async function signIn(tovrin: TovrinRun, name = "Ann Example"): Promise<v
 }
 
 /** A press then finds its voice session prepared. */
-export async function signInToSpeak(
+async function signInToSpeak(
   { cloud, tovrin }: Pick<DictationRun, "cloud" | "tovrin">,
   name?: string,
 ): Promise<void> {

@@ -7,7 +7,7 @@ export const MAX_SCREENSHOTS = 6;
 export const isImageDataUrl = (value: unknown): boolean => trimmed(value).startsWith("data:image/");
 
 /** Null without a picture. `index` is the entry's place in its list, for one without an id. */
-export function normalizePanelScreenshot(
+function normalizePanelScreenshot(
   entry: Partial<CapturedScreenshot> | null,
   index: number,
 ): CapturedScreenshot | null {

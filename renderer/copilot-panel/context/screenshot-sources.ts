@@ -59,7 +59,7 @@ function keyOf({ type, sourceId, name, hwnd, appName, windowTitle }: PanelScreen
   return `window-meta:${app}::${title}`;
 }
 
-export function toSourceEntries(sources: readonly DesktopSource[]): PanelScreenshot[] {
+function toSourceEntries(sources: readonly DesktopSource[]): PanelScreenshot[] {
   const entries = new Map<string, PanelScreenshot>();
   for (const entry of sources.map(toSourceEntry)) {
     if (!entry.sourceId || isOwnAppSource(entry) || entries.has(keyOf(entry))) continue;

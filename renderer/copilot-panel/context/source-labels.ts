@@ -29,7 +29,7 @@ export function formatCaptureAge(capturedAtMs: number, now = Date.now()): string
   return hours < 24 ? `Updated ${hours}h ago` : `Updated ${Math.floor(hours / 24)}d ago`;
 }
 
-export function previewOf(text: string, length: number): string {
+function previewOf(text: string, length: number): string {
   const line = text.trim().replace(/\s+/g, " ");
   return line.length > length ? `${line.slice(0, length - 3)}...` : line;
 }

@@ -5,7 +5,7 @@ import { flushSync } from "react-dom";
  * Who moves the conversation. A new answer stays below its question while it grows; the button at
  * the corner has the end followed; and whatever the user does to scroll stops both.
  */
-export type ConversationScrollState = {
+type ConversationScrollState = {
   mode: "userControlled" | "answerPinned" | "bottomFollow";
   /** The answer that the mode is about. */
   assistantKey: string;

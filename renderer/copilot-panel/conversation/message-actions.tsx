@@ -13,7 +13,7 @@ const COPIED_MS = 1500;
 const useCopiedAnswer = create<{ copiedKey: string }>(() => ({ copiedKey: "" }));
 let copiedTimer: ReturnType<typeof setTimeout> | undefined;
 
-export async function handleCopyResult(text: string): Promise<boolean> {
+async function handleCopyResult(text: string): Promise<boolean> {
   if (!text.trim()) return false;
   try {
     const { success } = await bridge().writeClipboard(text);
@@ -36,7 +36,7 @@ function typeAnswer(text: string, hwndCandidates: string[]): void {
   bridge().copilotChatTypeResult({ text, hwndCandidates, hwnd });
 }
 
-export interface CopilotMessageActionsProps {
+interface CopilotMessageActionsProps {
   /** Names the answer among those of all chats. */
   answerKey: string;
   text: string;

@@ -48,7 +48,7 @@ export function followSessionRecording(payload: PanelInitPayload, tabId: string)
   setMicrophone("recording");
 }
 
-export function appendDictatedText(existing: string, addition: string): string {
+function appendDictatedText(existing: string, addition: string): string {
   if (!addition) return existing;
   if (!existing.trim()) return addition;
   return `${existing}${/\s$/.test(existing) ? "" : " "}${addition}`;

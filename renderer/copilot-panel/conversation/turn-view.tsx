@@ -54,7 +54,7 @@ function Question({ turn, isPinned }: { turn: QuestionTurn; isPinned: boolean })
   );
 }
 
-export interface CopilotTurnViewProps {
+interface CopilotTurnViewProps {
   /** Names it among the turns of all chats. */
   answerKey: string;
   turn: ConversationTurn;

@@ -21,7 +21,7 @@ import {
 import { restorePersistedTabs, toTabsSnapshot } from "./stored-tab.ts";
 
 /** All conversations, and at the top level the fields of the open one. */
-export type CopilotPanelStore = TabFields &
+type CopilotPanelStore = TabFields &
   OpenTabs & {
     /** The stored chats were read, or can't be. Saving before that would delete them. */
     tabsHydrated: boolean;

@@ -15,7 +15,7 @@ export type OpenTabs = {
   tabsById: Record<string, CopilotPanelTab>;
 };
 
-export const INITIAL_TAB_ID = "tab-0";
+const INITIAL_TAB_ID = "tab-0";
 export const MAX_TABS = 10;
 const VISIBLE_TABS = 3;
 

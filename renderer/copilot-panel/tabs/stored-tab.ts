@@ -57,7 +57,7 @@ function fits(name: keyof TabFields, value: unknown): boolean {
 }
 
 /** Null for what is no conversation. */
-export function restorePersistedTab(stored: unknown): CopilotPanelTab | null {
+function restorePersistedTab(stored: unknown): CopilotPanelTab | null {
   if (!isRecord(stored)) return null;
   const { tabId, title, createdAt, updatedAt, unread } = stored;
   const known: Partial<TabFields> = Object.fromEntries(

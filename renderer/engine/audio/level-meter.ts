@@ -5,7 +5,7 @@ import { watchLoudness } from "./loudness-watch.ts";
 const QUIET_FRAME_FACTOR = 1.15;
 const LOUD_FRAME_SHARE = 0.005;
 
-export interface MicrophoneLevelOptions {
+interface MicrophoneLevelOptions {
   updateIntervalMs: number;
   analyserFftSize: number;
   smoothingTimeConstant: number;
@@ -20,7 +20,7 @@ export interface MicrophoneLevelOptions {
   ) => void;
 }
 
-export const DEFAULT_LEVEL_OPTIONS: Readonly<MicrophoneLevelOptions> = {
+const DEFAULT_LEVEL_OPTIONS: Readonly<MicrophoneLevelOptions> = {
   updateIntervalMs: 40,
   analyserFftSize: 1024,
   smoothingTimeConstant: 0.15,
@@ -31,7 +31,7 @@ export const DEFAULT_LEVEL_OPTIONS: Readonly<MicrophoneLevelOptions> = {
   autoStart: true,
 };
 
-export interface MicrophoneLevelSnapshot {
+interface MicrophoneLevelSnapshot {
   supported: boolean;
   failed: boolean;
   failureReason: string;

@@ -1,7 +1,7 @@
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import { type AnalyserTap, findAnalyserObstacle, openAnalyserTap } from "./analyser-tap.ts";
 
-export interface LoudnessWatch {
+interface LoudnessWatch {
   readonly status: Readonly<{ supported: boolean; failed: boolean; failureReason: string }>;
   /** Measures out of turn; does nothing once the watch is over. */
   measure(): void;

@@ -5,13 +5,13 @@ import { recordingLifecycle, state } from "../state/runtime-state.ts";
 
 export const MICROPHONE_ACQUISITION_TIMEOUT_MS = 10_000;
 
-export const QUICK_RECORDING_AUDIO_CONSTRAINTS = {
+const QUICK_RECORDING_AUDIO_CONSTRAINTS = {
   echoCancellation: true,
   noiseSuppression: true,
   autoGainControl: true,
 } as const;
 
-export interface MicrophoneRequestOptions {
+interface MicrophoneRequestOptions {
   signal?: AbortSignal;
   timeoutMs?: number;
 }
@@ -21,7 +21,7 @@ let wakeMicrophonePrewarmSequence = 0;
 let recordingMicrophoneAcquisitionInFlight = false;
 const openedDeviceIds = new WeakMap<MediaStream, string>();
 
-export function getQuickRecordingMicrophonePermissionMode(): "continuous" | "per_recording" {
+function getQuickRecordingMicrophonePermissionMode(): "continuous" | "per_recording" {
   const mode = state.config?.app.microphone.permissionMode;
   return mode === "continuous" ? "continuous" : "per_recording";
 }
@@ -30,9 +30,7 @@ export function getQuickRecordingMicrophoneInputDeviceId(): string {
   return trimmed(state.config?.app.microphone.inputDeviceId);
 }
 
-export function hasReusableAudioTrack(
-  stream: MediaStream | null | undefined,
-): stream is MediaStream {
+function hasReusableAudioTrack(stream: MediaStream | null | undefined): stream is MediaStream {
   return stream?.getAudioTracks?.().some((track) => track.readyState === "live") ?? false;
 }
 

@@ -6,8 +6,7 @@ import {
 import { awaitWithTimeout } from "../await-with-timeout.ts";
 import { REALTIME_PCM_WORKLET_SOURCE, WORKLET_PROCESSOR_NAME } from "./pcm-worklet-source.ts";
 
-export const REALTIME_PCM_WAV_MIME_TYPE = "audio/wav";
-export const REALTIME_PCM_CHUNK_DURATION_MS = 100;
+const REALTIME_PCM_CHUNK_DURATION_MS = 100;
 const REALTIME_PCM_STARTUP_TIMEOUT_MS = 5000;
 const REALTIME_PCM_FLUSH_TIMEOUT_MS = 2000;
 const FIRST_SOUND_TIMEOUT_MS = 3000;
@@ -18,7 +17,7 @@ const MAX_CHUNK_DURATION_MS = 1000;
 
 export type RealtimePcmSampleRate = 16000 | 24000;
 
-export interface RealtimePcmRecorderOptions {
+interface RealtimePcmRecorderOptions {
   onChunk?: (chunk: Pcm16Chunk) => void;
   startupTimeoutMs?: number;
   sampleRate?: number;
@@ -33,14 +32,14 @@ export interface RealtimePcmRecorder {
   dispose(): Promise<void>;
 }
 
-export function resolveRealtimePcmSampleRate(
+function resolveRealtimePcmSampleRate(
   sampleRate: unknown = REALTIME_PCM_SAMPLE_RATE,
 ): RealtimePcmSampleRate {
   if (sampleRate === 16000 || sampleRate === 24000) return sampleRate;
   throw new Error(`Unsupported realtime PCM sample rate '${sampleRate}'.`);
 }
 
-export function getRealtimePcmMixGain(streamCount: number): number {
+function getRealtimePcmMixGain(streamCount: number): number {
   return Number.isFinite(streamCount) ? 1 / Math.max(1, Math.floor(streamCount)) : 1;
 }
 

@@ -5,7 +5,7 @@ export { computeFrameRms } from "./analyser-tap.ts";
 
 const ANALYSER_SMOOTHING = 0.15;
 
-export interface SpeechActivityOptions {
+interface SpeechActivityOptions {
   minAbsoluteRms: number;
   thresholdMultiplier: number;
   noiseFloorSmoothing: number;
@@ -14,7 +14,7 @@ export interface SpeechActivityOptions {
   analyserFftSize: number;
 }
 
-export const DEFAULT_SPEECH_ACTIVITY_OPTIONS: Readonly<SpeechActivityOptions> = {
+const DEFAULT_SPEECH_ACTIVITY_OPTIONS: Readonly<SpeechActivityOptions> = {
   minAbsoluteRms: 0.012,
   thresholdMultiplier: 2.4,
   noiseFloorSmoothing: 0.12,
@@ -23,7 +23,7 @@ export const DEFAULT_SPEECH_ACTIVITY_OPTIONS: Readonly<SpeechActivityOptions> = 
   analyserFftSize: 2048,
 };
 
-export interface SpeechActivityState {
+interface SpeechActivityState {
   readonly options: Readonly<SpeechActivityOptions>;
   frameCount: number;
   noiseFloor: number;
@@ -33,7 +33,7 @@ export interface SpeechActivityState {
   speechDetected: boolean;
 }
 
-export interface SpeechActivityStep {
+interface SpeechActivityStep {
   speechDetected: boolean;
   isSpeechCandidate: boolean;
   threshold: number;
@@ -43,7 +43,7 @@ export interface SpeechActivityStep {
   rms: number;
 }
 
-export interface SpeechActivitySnapshot {
+interface SpeechActivitySnapshot {
   supported: boolean;
   failed: boolean;
   failureReason: string;

@@ -20,9 +20,9 @@ import {
 } from "./batch-request.ts";
 
 /** Whatever came back; nothing of it is certain. */
-export type CloudAnswer = Partial<Omit<V2Result, "transcript">> & CloudErrorBody;
+type CloudAnswer = Partial<Omit<V2Result, "transcript">> & CloudErrorBody;
 
-export interface CloudAudioAnswer {
+interface CloudAudioAnswer {
   answer: CloudAnswer;
   llmDiagnostics: LlmDiagnostics;
   traceDetails: TraceDetail[];
@@ -30,13 +30,13 @@ export interface CloudAudioAnswer {
   fail(message: string): Error;
 }
 
-export interface CloudAudioQuestion {
+interface CloudAudioQuestion {
   task: Exclude<ExecutionTask, "transcription">;
   input: V2WorkflowInput;
   imageAttached?: boolean;
 }
 
-export function buildAudioMetadata(
+function buildAudioMetadata(
   { audioDurationMs, traceId }: CloudAudioRequest,
   input: V2WorkflowInput,
 ): CloudAudioMetadata {

@@ -175,12 +175,12 @@ export function emitServerStages(timing: unknown, onTraceStage: OnTraceStage | u
   }
 }
 
-export interface CloudAudioBatchRequest extends Partial<Omit<CloudAudioRequest, "audioBlob">> {
+interface CloudAudioBatchRequest extends Partial<Omit<CloudAudioRequest, "audioBlob">> {
   task: string;
   formData: FormData;
 }
 
-export interface CloudAudioBatchAnswer {
+interface CloudAudioBatchAnswer {
   response: { status: number; ok: boolean };
   raw: string;
   parsed: unknown;

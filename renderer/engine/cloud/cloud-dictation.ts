@@ -10,7 +10,7 @@ const MAX_PROCESS_NAME_LENGTH = 120;
 const MAX_TITLE_LENGTH = 200;
 const UNFINISHED_CLEANUP_MESSAGE = "Cleanup didn’t finish; inserted the original transcript.";
 
-export interface DictationCloudResult {
+interface DictationCloudResult {
   /** The rewritten text, or the transcript when the service sent nothing else. */
   llmOutput: string;
   transcript: string;
@@ -20,7 +20,7 @@ export interface DictationCloudResult {
   cleanupFallbackApplied: boolean;
 }
 
-export function isDictationCloudPipelineEnabled(): boolean {
+function isDictationCloudPipelineEnabled(): boolean {
   return hasRuntimeEntitlement("cloudAccess");
 }
 

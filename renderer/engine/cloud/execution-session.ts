@@ -8,7 +8,7 @@ import { runtimeState } from "../../../src/shared/engine/runtime-adapter.ts";
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 
-export interface ExecutionSessionOptions {
+interface ExecutionSessionOptions {
   task: string;
   traceId?: string;
   signal?: AbortSignal | null;

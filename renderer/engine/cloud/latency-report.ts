@@ -16,7 +16,7 @@ type Durations = Record<string, number | null>;
 type Fallback = NonNullable<VoiceLatencyReport["fallback"]>;
 
 /** The latency diagnostic of a finished request, as far as the service may know it. */
-export interface LatencyDiagnostic {
+interface LatencyDiagnostic {
   requestId: string;
   transport: string;
   start: Durations;
@@ -41,7 +41,7 @@ function buildFallback(fallback: Record<string, unknown>): Fallback {
   };
 }
 
-export function buildVoiceLatencyReport(diagnostic: LatencyDiagnostic): VoiceLatencyReport {
+function buildVoiceLatencyReport(diagnostic: LatencyDiagnostic): VoiceLatencyReport {
   const { requestId, transport, start, stop, delivery, realtime, fallback } = diagnostic;
   return {
     requestId,

@@ -3,7 +3,7 @@ import type { Pcm16Chunk } from "../../../src/shared/audio/pcm-wav.ts";
 const BYTES_PER_SAMPLE = 2;
 
 /** All audio of one request, numbered by sample from 0, so that any part can be sent again. */
-export interface SampleLog {
+interface SampleLog {
   readonly chunks: readonly Pcm16Chunk[];
   readonly sampleCount: number;
   append(chunk: Pcm16Chunk): void;

@@ -30,7 +30,7 @@ export type TranscribeAudio = (
 ) => Promise<Transcript>;
 
 /** One upload that brings back nothing but the words. */
-export async function transcribeWithCloudflare(
+async function transcribeWithCloudflare(
   audio: Blob | null,
   _routeOverride: TranscriptionRouteOverride | null = null,
   request: TranscriptionRequest = {},

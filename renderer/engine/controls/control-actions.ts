@@ -52,7 +52,7 @@ import {
 const SIGN_IN_MESSAGE = "Sign in to use this app.";
 const NO_REWRITE_MESSAGE = "AI rewrite is unavailable.";
 
-export interface StartOptions {
+interface StartOptions {
   startPlan?: VoiceStartPlan | null;
   signal?: AbortSignal | null;
 }
@@ -63,13 +63,11 @@ export interface RecordingStart {
   signal: AbortSignal;
 }
 
-export interface ControlledVoiceSession {
+interface ControlledVoiceSession {
   cancelSession(reason: string): unknown;
   markStopping(intent: StopIntent): unknown;
   switchTask(task: VoiceSessionTask): unknown;
 }
-
-export type TranscriptionControlActions = ReturnType<typeof createTranscriptionControlActions>;
 
 /** The engine may not have heard yet that somebody signed in. */
 async function askWhetherSignedIn(): Promise<boolean> {

@@ -4,9 +4,9 @@ import type {
 } from "../../../src/shared/native/hotkey-trigger.ts";
 
 /** Released sooner, the press was a slip and the recording it started is thrown away. */
-export const MIN_HOLD_RECORDING_DURATION_MS = 220;
+const MIN_HOLD_RECORDING_DURATION_MS = 220;
 
-export type HotkeyAction = "start" | "stop" | "cancel" | "none";
+type HotkeyAction = "start" | "stop" | "cancel" | "none";
 
 export type HotkeyActionDecision = {
   action: HotkeyAction;
@@ -35,10 +35,10 @@ export function decideHotkeyAction(trigger: {
   return { action: wasTooShort ? "cancel" : "stop", nextStartedOnDown: false };
 }
 
-export function normalizeHotkeyPhase(value: unknown): HotkeyPhase {
+function normalizeHotkeyPhase(value: unknown): HotkeyPhase {
   return value === "up" ? "up" : "down";
 }
 
-export function normalizeRecordingHotkeyMode(value: unknown): RecordingHotkeyMode {
+function normalizeRecordingHotkeyMode(value: unknown): RecordingHotkeyMode {
   return value === "hold" ? "hold" : "toggle";
 }

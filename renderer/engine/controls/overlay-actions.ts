@@ -56,7 +56,7 @@ async function loadFailedEntry(requestId: string) {
   return item;
 }
 
-export async function retryFailedRecordingFromToast(requestId: string): Promise<void> {
+async function retryFailedRecordingFromToast(requestId: string): Promise<void> {
   const item = await loadFailedEntry(requestId);
   const result = await processHistoryRetryRequest({ item });
   const { message } = describeHistoryRetryResult(await applyHistoryRetryResult(item, result));

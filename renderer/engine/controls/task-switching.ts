@@ -19,7 +19,7 @@ import {
 } from "../state/recording-session.ts";
 import { isCurrent, LATCH_SOUND_SRC, state } from "../state/runtime-state.ts";
 
-export const COPILOT_CHORD_PREFIX_WINDOW_MS = 1000;
+const COPILOT_CHORD_PREFIX_WINDOW_MS = 1000;
 
 export function notifyCopilotUnavailable({ reason }: CopilotAvailability): void {
   showRuntimeToast({

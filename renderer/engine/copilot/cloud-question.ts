@@ -31,7 +31,7 @@ export interface CopilotQuestion extends CloudAudioRequest {
   panelSeed?: PanelSeed | null;
 }
 
-export interface CopilotCloudResult extends CopilotAnswer {
+interface CopilotCloudResult extends CopilotAnswer {
   llmOutput: string;
   transcript: string;
   llmDiagnostics: LlmDiagnostics | null;

@@ -36,7 +36,7 @@ export interface CopilotContextSnapshot {
   readonly stageTimings: TraceDetail[];
 }
 
-export interface ResolvedCopilotContext {
+interface ResolvedCopilotContext {
   windowInfo: Partial<ActiveWindowInfo> & { contextStatus: ContextStatus };
   selectedTextCapture: SelectedTextCapture;
   screenshotSeed: ScreenshotSeed | null;

@@ -7,7 +7,7 @@ import { isFiniteNumber, isRecord } from "../../../src/shared/value-limits.ts";
 const MAX_DEPTH = 4;
 const MAX_LIST_LENGTH = 50;
 
-export interface TrackInspection {
+interface TrackInspection {
   id: string;
   kind: string;
   label: string;
@@ -20,7 +20,7 @@ export interface TrackInspection {
   capabilities: unknown;
 }
 
-export interface StreamInspection {
+interface StreamInspection {
   streamKey: "mic" | "system";
   available: boolean;
   audioTrackCount: number;

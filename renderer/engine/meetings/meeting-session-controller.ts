@@ -19,7 +19,7 @@ export interface MeetingTerms {
   captureMode: MeetingCaptureMode;
 }
 
-export interface MeetingSessionSnapshot extends Partial<MeetingTerms> {
+interface MeetingSessionSnapshot extends Partial<MeetingTerms> {
   phase: MeetingPhase;
   /** Empty when idle. */
   requestId: string;

@@ -13,7 +13,7 @@ import { state } from "../state/runtime-state.ts";
 import { createMeetingSessionController, type MeetingPhase } from "./meeting-session-controller.ts";
 
 /** What the panel shows of the running meeting, or of the last one, which stays on screen. */
-export interface MeetingView {
+interface MeetingView {
   statusText: string;
   statusState: "idle" | "processing" | "recording";
   errorMessage: string;

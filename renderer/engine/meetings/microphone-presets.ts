@@ -4,10 +4,10 @@ import { trimmed } from "../../../src/shared/trimmed.ts";
 /** How much of the platform's own voice processing the meeting microphone gets. */
 export type MeetingDspPreset = "browser_full" | "browser_echo_only" | "raw_mic";
 
-export const DEFAULT_MEETING_DSP_PRESET: MeetingDspPreset = "browser_full";
+const DEFAULT_MEETING_DSP_PRESET: MeetingDspPreset = "browser_full";
 
 /** `echoCancellation` may name a mode, which the platform's own type does not know yet. */
-export interface MeetingMicRequest {
+interface MeetingMicRequest {
   audio: {
     echoCancellation?: boolean | { ideal: "all" | "remote-only" };
     noiseSuppression?: boolean;

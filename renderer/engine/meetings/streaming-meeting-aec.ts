@@ -1,4 +1,4 @@
-export interface StreamingMeetingAecOptions {
+interface StreamingMeetingAecOptions {
   sampleRate?: number;
   /** How much of the room's echo the filter can hold, in samples. */
   filterLength?: number;
@@ -17,7 +17,7 @@ export interface EchoDiagnostics {
   clippedSamples: number;
 }
 
-export interface CancelledFrame {
+interface CancelledFrame {
   cleanedMic: Float32Array<ArrayBuffer>;
   mixed: Float32Array<ArrayBuffer>;
   diagnostics: EchoDiagnostics;

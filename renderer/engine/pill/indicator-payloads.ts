@@ -30,7 +30,7 @@ export interface IndicatorStatus {
 
 type VoiceIndicatorState = IndicatorState & { text: string; overlay: IndicatorOverlayDetails };
 
-export function getOverlayMode(task: unknown): "copilot" | "transcription" {
+function getOverlayMode(task: unknown): "copilot" | "transcription" {
   return task === "copilot" || task === "copilotChat" ? "copilot" : "transcription";
 }
 

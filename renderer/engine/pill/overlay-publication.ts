@@ -136,7 +136,7 @@ export function publishQuickStartingOverlayState(
   );
 }
 
-export function getCopilotOverlayOptions(): CopilotOverlayOptions {
+function getCopilotOverlayOptions(): CopilotOverlayOptions {
   return state.overlayCopilotOptions;
 }
 
@@ -174,7 +174,7 @@ export function startOverlayAppBadgeCapture(): void {
   });
 }
 
-export function setOverlayWaveformLevel(level: number): number {
+function setOverlayWaveformLevel(level: number): number {
   state.overlayWaveformLevel = normalizeWaveformLevel(level);
   bridge().setOverlayWaveformLevel?.(state.overlayWaveformLevel);
   return state.overlayWaveformLevel;

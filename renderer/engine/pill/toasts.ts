@@ -51,7 +51,7 @@ export function showRuntimeToast({
   return true;
 }
 
-export interface FailureToastOptions {
+interface FailureToastOptions {
   /** Names the operation for the choice of words; it is not the toast's title. */
   title?: string;
   dedupeKey?: string;

@@ -63,7 +63,7 @@ async function leaveOnClipboard(
   };
 }
 
-export async function deliverPasteOutputForMode({
+async function deliverPasteOutputForMode({
   mode,
   text,
   stageTimings = null,
@@ -150,7 +150,7 @@ export function resolveCopilotOutputDeliveryPlan({
   };
 }
 
-export interface CopilotResultPanel {
+interface CopilotResultPanel {
   transport: CopilotTransport;
   requestId: string;
   startedAt: string;

@@ -49,7 +49,7 @@ export interface ProcessingPipelineRequest extends CopilotQuestion {
   throwOnError?: boolean;
 }
 
-export type CleanupKind = "none" | "deterministic" | "offline-model" | "cloud-model";
+type CleanupKind = "none" | "deterministic" | "offline-model" | "cloud-model";
 
 export interface ProcessingPipelineResult extends RequestTexts {
   status: "success" | "warning" | "error" | "cancelled";
@@ -94,7 +94,7 @@ export function createEmptyPipelineResult(
   };
 }
 
-export function shouldApplyOfflineCleanup({
+function shouldApplyOfflineCleanup({
   mode,
   isLocalSttExecution,
   localCleanup,
@@ -106,7 +106,7 @@ export function shouldApplyOfflineCleanup({
   return mode === "dictation" && isLocalSttExecution === true && hasModel && rawText.trim() !== "";
 }
 
-export function shouldRunCloudDictationRewrite({
+function shouldRunCloudDictationRewrite({
   mode,
   isLocalSttExecution,
 }: Pick<ProcessingPipelineRequest, "mode" | "isLocalSttExecution">): boolean {

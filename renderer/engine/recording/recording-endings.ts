@@ -30,9 +30,9 @@ import {
   type StoppedRecording,
 } from "./stopped-recording.ts";
 
-export const MIN_RECORDING_PROCESS_DURATION_MS = 1000;
+const MIN_RECORDING_PROCESS_DURATION_MS = 1000;
 export const RECORDING_TOO_SHORT_MESSAGE = "Recording was too short.";
-export const NO_VOICE_DETECTED_MESSAGE = FRIENDLY_NO_VOICE_MESSAGE;
+const NO_VOICE_DETECTED_MESSAGE = FRIENDLY_NO_VOICE_MESSAGE;
 
 export function shouldBypassRecordingProcessing(stopIntent: StopIntent): boolean {
   return stopIntent === "cancel";
@@ -89,7 +89,7 @@ function finalizeFailedCapture(recording: VoiceRecording, failure: CaptureFailur
   }
 }
 
-export interface CancelToast {
+interface CancelToast {
   title?: string;
   dedupeKey?: string;
 }

@@ -39,7 +39,7 @@ import {
 } from "./stopped-recording.ts";
 
 /** Lengths and choices only: what was asked and answered stays out of the log. */
-export function logCopilotInstantDecision(event: string, details: Record<string, unknown>): void {
+function logCopilotInstantDecision(event: string, details: Record<string, unknown>): void {
   console.warn(`[copilot-instant] ${event} ${JSON.stringify(details)}`);
 }
 
@@ -306,7 +306,7 @@ function saveToHistory(stopped: StoppedRecording): void {
     );
 }
 
-export function finalizeLiveTraceRun(
+function finalizeLiveTraceRun(
   run: LiveTraceRun | null,
   status: LiveTraceRun["status"],
   completedAtMs = Date.now(),

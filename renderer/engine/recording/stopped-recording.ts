@@ -21,11 +21,11 @@ import { recordingLifecycle } from "../state/runtime-state.ts";
 import { getRecordingTask, type VoiceRecording } from "../state/voice-recording.ts";
 import { createEmptyPipelineResult, type ProcessingPipelineResult } from "./processing-pipeline.ts";
 
-export const MIN_PROCESSING_TIMEOUT_MS = 45_000;
-export const MAX_PROCESSING_TIMEOUT_MS = 180_000;
+const MIN_PROCESSING_TIMEOUT_MS = 45_000;
+const MAX_PROCESSING_TIMEOUT_MS = 180_000;
 const PROCESSING_TIMEOUT_SLACK_MS = 30_000;
 
-export type DeliveryChannel =
+type DeliveryChannel =
   | "not-attempted"
   | "paste"
   | "clipboard-fallback"
@@ -71,7 +71,7 @@ export interface StoppedRecording extends CloudAudioRequest {
   stopCuePlayed: boolean;
 }
 
-export function getAdaptiveProcessingTimeoutMs(recordingDurationMs: number): number {
+function getAdaptiveProcessingTimeoutMs(recordingDurationMs: number): number {
   const durationMs = Number.isFinite(recordingDurationMs) ? Math.max(0, recordingDurationMs) : 0;
   const timeoutMs = Math.round(4 * durationMs + PROCESSING_TIMEOUT_SLACK_MS);
   return Math.min(MAX_PROCESSING_TIMEOUT_MS, Math.max(MIN_PROCESSING_TIMEOUT_MS, timeoutMs));

@@ -1,9 +1,9 @@
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { state } from "../state/runtime-state.ts";
 
-export type PlaybackActivity = { platform: string; supported: boolean; active: boolean };
+type PlaybackActivity = { platform: string; supported: boolean; active: boolean };
 
-export type SystemAudioDuckingController = {
+type SystemAudioDuckingController = {
   acquire: () => Promise<void>;
   release: () => Promise<void>;
   getPlaybackActivity: () => Promise<PlaybackActivity>;
@@ -12,7 +12,7 @@ export type SystemAudioDuckingController = {
 
 const UNKNOWN_ACTIVITY: PlaybackActivity = { platform: "unknown", supported: false, active: false };
 
-export function shouldMuteSystemAudioWhileRecording(): boolean {
+function shouldMuteSystemAudioWhileRecording(): boolean {
   return state.config?.app.muteSystemAudioOnHotkeyRecording !== false;
 }
 

@@ -198,10 +198,8 @@ function summarizeStop(inputs: VoiceSessionLatencyInputs) {
   };
 }
 
-export type VoiceSessionLatencyDiagnostic = ReturnType<typeof buildVoiceSessionLatencyDiagnostic>;
-
 /** Where the time went, from the hotkey to the delivered text. */
-export function buildVoiceSessionLatencyDiagnostic(inputs: VoiceSessionLatencyInputs) {
+function buildVoiceSessionLatencyDiagnostic(inputs: VoiceSessionLatencyInputs) {
   return {
     ...summarizeRequest(inputs),
     transport: text(inputs.transport),
@@ -224,7 +222,7 @@ export function buildVoiceSessionLatencyDiagnostic(inputs: VoiceSessionLatencyIn
   };
 }
 
-export interface VoiceSessionCompletionInputs extends RequestInputs {
+interface VoiceSessionCompletionInputs extends RequestInputs {
   /** A local recording that was transcribed while it ran. */
   streaming?: boolean;
   finalText?: string | null;
@@ -239,11 +237,7 @@ export interface VoiceSessionCompletionInputs extends RequestInputs {
   stageTimings?: StageList;
 }
 
-export type VoiceSessionCompletionDiagnostic = ReturnType<
-  typeof buildVoiceSessionCompletionDiagnostic
->;
-
-export function buildVoiceSessionCompletionDiagnostic(inputs: VoiceSessionCompletionInputs) {
+function buildVoiceSessionCompletionDiagnostic(inputs: VoiceSessionCompletionInputs) {
   const streaming = inputs.streaming === true;
   return {
     ...summarizeRequest(inputs),
@@ -265,7 +259,7 @@ export function buildVoiceSessionCompletionDiagnostic(inputs: VoiceSessionComple
   };
 }
 
-export interface LocalAsrPerformanceInputs {
+interface LocalAsrPerformanceInputs {
   requestId?: string | null;
   model?: string | null;
   status?: string | null;
@@ -279,9 +273,7 @@ export interface LocalAsrPerformanceInputs {
   metrics?: unknown;
 }
 
-export type LocalAsrPerformanceDiagnostic = ReturnType<typeof buildLocalAsrPerformanceDiagnostic>;
-
-export function buildLocalAsrPerformanceDiagnostic(inputs: LocalAsrPerformanceInputs) {
+function buildLocalAsrPerformanceDiagnostic(inputs: LocalAsrPerformanceInputs) {
   const metrics: Metrics = isRecord(inputs.metrics) ? inputs.metrics : {};
   const realtimeFactor = readNumber(metrics.averageRealtimeFactor);
   return {

@@ -1,6 +1,6 @@
 export const FRIENDLY_NO_VOICE_MESSAGE = "No voice detected.";
-export const FRIENDLY_TRANSCRIPTION_ERROR_MESSAGE = "Something went wrong.";
-export const FRIENDLY_INCOMPLETE_FINALIZATION_MESSAGE =
+const FRIENDLY_TRANSCRIPTION_ERROR_MESSAGE = "Something went wrong.";
+const FRIENDLY_INCOMPLETE_FINALIZATION_MESSAGE =
   "Tovrin could not confirm the complete final audio. Retry from the saved recording.";
 
 type FailureFields = { code?: unknown; userMessage?: unknown; message?: unknown };

@@ -10,7 +10,7 @@ import { state } from "../state/runtime-state.ts";
 export { completeVoiceSession as completeVoiceSessionFromResult } from "./session-store.ts";
 
 /** What a recorder knows of a finished request. */
-export interface FinishedRequest extends HistoryEntryInput {
+interface FinishedRequest extends HistoryEntryInput {
   startedAtMs?: number | null;
   completedAtMs?: number | null;
   rawText?: string;

@@ -1,12 +1,12 @@
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 
 /** A ready session is handed out only while at least this much of its validity remains. */
-export const MIN_REMAINING_VALIDITY_MS = 60_000;
-export const REFRESH_BEFORE_EXPIRY_MS = 90_000;
-export const REFRESH_INTERVAL_MS = 300_000;
+const MIN_REMAINING_VALIDITY_MS = 60_000;
+const REFRESH_BEFORE_EXPIRY_MS = 90_000;
+const REFRESH_INTERVAL_MS = 300_000;
 /** A task not used for this long gets no replacement. */
-export const IDLE_DROP_MS = 1_800_000;
-export const REPLENISH_DELAY_MS = 5000;
+const IDLE_DROP_MS = 1_800_000;
+const REPLENISH_DELAY_MS = 5000;
 
 type Timer = ReturnType<typeof setTimeout>;
 
@@ -19,7 +19,7 @@ interface PreparedVoiceSessionEntry<Session> {
   promise: Promise<Session>;
 }
 
-export interface PreparedVoiceSessionLease<Session> {
+interface PreparedVoiceSessionLease<Session> {
   requestId: string;
   /** May still be pending. */
   sessionPromise: Promise<Session>;

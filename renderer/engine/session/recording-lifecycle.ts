@@ -8,14 +8,14 @@ export const RECORDING_PHASES = Object.freeze([
 ] as const);
 export type RecordingPhase = (typeof RECORDING_PHASES)[number];
 
-export interface RecordingLifecycleSnapshot {
+interface RecordingLifecycleSnapshot {
   phase: RecordingPhase;
   stopIntent: StopIntent;
   isRecording: boolean;
   isProcessing: boolean;
 }
 
-export type RecordingLifecycleListener = (snapshot: RecordingLifecycleSnapshot) => void;
+type RecordingLifecycleListener = (snapshot: RecordingLifecycleSnapshot) => void;
 
 const LEGAL_MOVES: Record<RecordingPhase, readonly RecordingPhase[]> = {
   idle: ["preparing"],
@@ -25,15 +25,13 @@ const LEGAL_MOVES: Record<RecordingPhase, readonly RecordingPhase[]> = {
   finalizing: ["idle"],
 };
 
-export function isLegalRecordingTransition(from: RecordingPhase, to: RecordingPhase): boolean {
+function isLegalRecordingTransition(from: RecordingPhase, to: RecordingPhase): boolean {
   return LEGAL_MOVES[from].includes(to);
 }
 
-export function normalizeStopIntent(value: unknown): StopIntent {
+function normalizeStopIntent(value: unknown): StopIntent {
   return value === "cancel" || value === "open_chat" ? value : "process";
 }
-
-export type RecordingLifecycle = ReturnType<typeof createRecordingLifecycle>;
 
 /** The one authority on where a recording is in its life. */
 export function createRecordingLifecycle() {

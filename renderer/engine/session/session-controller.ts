@@ -30,13 +30,13 @@ export interface VoiceSessionBeginOptions {
   transport?: string | null;
 }
 
-export interface VoiceSessionModeSwitch {
+interface VoiceSessionModeSwitch {
   task: VoiceSessionTask;
   intent?: VoiceSessionIntent;
   presentation?: VoiceSessionPresentation;
 }
 
-export interface VoiceSessionCompletion {
+interface VoiceSessionCompletion {
   /** Guards: another session's id, or an older revision than the current one, is refused. */
   sessionId?: string;
   revision?: number;
@@ -46,15 +46,10 @@ export interface VoiceSessionCompletion {
   errorMessage?: string;
 }
 
-export type VoiceSessionStartStrategy = (session: {
-  sessionId: string;
-  revision: number;
-}) => Promise<{
+type VoiceSessionStartStrategy = (session: { sessionId: string; revision: number }) => Promise<{
   transport?: string;
   requestId?: string;
 } | null>;
-
-export type VoiceSessionController = ReturnType<typeof createVoiceSessionController>;
 
 /** Holds at most one active session and the result of the last finished one. */
 export function createVoiceSessionController({

@@ -32,14 +32,14 @@ import {
   updateVoiceSession,
 } from "./session-store.ts";
 
-export interface VoiceSessionStartOptions {
+interface VoiceSessionStartOptions {
   task?: VoiceSessionTask;
   triggerContext?: TriggerContext | null;
   startPlan?: VoiceStartPlan | null;
   signal?: AbortSignal;
 }
 
-export interface LocalRecordingStart {
+interface LocalRecordingStart {
   requestId: string;
 }
 
@@ -47,15 +47,13 @@ export interface CloudRecordingStart extends LocalRecordingStart {
   preparedSessionPromise: Promise<ExecutionSession>;
 }
 
-export interface ExecutionSessionOptions {
+interface ExecutionSessionOptions {
   task: VoiceExecutionTask;
   traceId: string;
   signal?: AbortSignal;
 }
 
-export type CreateExecutionSession = (
-  options: ExecutionSessionOptions,
-) => Promise<ExecutionSession>;
+type CreateExecutionSession = (options: ExecutionSessionOptions) => Promise<ExecutionSession>;
 
 type RouteState = Pick<EngineRuntimeState, "authState" | "config">;
 
@@ -81,9 +79,7 @@ export function shouldUseCloudVoiceTransport(
   return feature === "copilot" || getTranscriptionRoutingMode(null, runtimeState) === "cloud";
 }
 
-export type VoiceSessionTransportController = ReturnType<
-  typeof createVoiceSessionTransportController
->;
+type VoiceSessionTransportController = ReturnType<typeof createVoiceSessionTransportController>;
 
 /** Chooses between the local recorder and the cloud, and starts the one it chose. */
 export function createVoiceSessionTransportController({
@@ -158,8 +154,6 @@ export function createVoiceSessionTransportController({
     },
   };
 }
-
-export type VoiceSessionCoordinator = ReturnType<typeof createVoiceSessionCoordinator>;
 
 export function createVoiceSessionCoordinator({
   transportController,

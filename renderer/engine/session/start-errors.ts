@@ -26,7 +26,7 @@ export class VoiceSessionStartupError extends Error {
   }
 }
 
-export interface VoiceSessionStartupFailure {
+interface VoiceSessionStartupFailure {
   message: string;
   code: string;
   title: string;

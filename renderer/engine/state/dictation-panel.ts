@@ -53,7 +53,7 @@ export function setError(message = ""): void {
   notify();
 }
 
-export function getCopyableLastText(): string {
+function getCopyableLastText(): string {
   const text = (state.dictationLastText || "").trim();
   return text === NO_TEXT_YET || text === EMPTY_OUTPUT ? "" : text;
 }
@@ -63,7 +63,7 @@ export function updateCopyButtonState(): void {
   notify();
 }
 
-export function setCopyButtonCopiedState(active: boolean): void {
+function setCopyButtonCopiedState(active: boolean): void {
   state.dictationCopyButtonCopied = active;
   notify();
 }

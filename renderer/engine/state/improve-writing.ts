@@ -2,7 +2,7 @@ import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { ImproveWritingPreferences } from "../../../src/shared/settings/app-config.ts";
 import { state } from "./runtime-state.ts";
 
-export function getImproveWritingPreferencesFromRuntimeConfig(): ImproveWritingPreferences {
+function getImproveWritingPreferencesFromRuntimeConfig(): ImproveWritingPreferences {
   const stored = state.config?.modes?.transcription?.improveWriting;
   const startMode = stored?.startMode;
   return {
@@ -19,7 +19,7 @@ export function getEffectiveImproveWritingFromRuntimeConfig(): boolean {
 }
 
 /** In memory only: the controller writes the file when it is told the new flag. */
-export function rememberImproveWritingSelectionInRuntimeConfig(enabled: boolean): void {
+function rememberImproveWritingSelectionInRuntimeConfig(enabled: boolean): void {
   const config = state.config;
   if (!config || getImproveWritingPreferencesFromRuntimeConfig().startMode !== "remember") return;
   const { transcription } = config.modes;

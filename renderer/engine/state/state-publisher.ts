@@ -27,7 +27,7 @@ const RECORDING_FIELDS: readonly RuntimeField[] = [
   "overlayImproveWritingEnabled",
 ];
 
-export function getEngineRecordingState(): EngineRecordingState {
+function getEngineRecordingState(): EngineRecordingState {
   return {
     isRecording: Boolean(getRuntimeField("isRecording")),
     isProcessing: Boolean(getRuntimeField("isProcessing")),

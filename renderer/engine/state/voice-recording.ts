@@ -21,7 +21,7 @@ export interface RecorderHandle {
   stop(): unknown;
 }
 
-export interface ActiveRealtimeSession {
+interface ActiveRealtimeSession {
   /** Only an answer of exactly false is a refusal. */
   requestTaskSwitch?(task: VoiceSessionTask): unknown;
 }

@@ -2,7 +2,7 @@ import { create } from "zustand";
 import type { PublicAuthState } from "../../../src/shared/cloud/account.ts";
 import { getRuntimeAuthState, subscribeRuntimeField } from "../state/runtime-state.ts";
 
-export interface AccountSummary {
+interface AccountSummary {
   statusValue: "Signed in" | "Signed out";
   displayName: string;
   userId: string;
@@ -11,7 +11,7 @@ export interface AccountSummary {
   isAuthenticated: boolean;
 }
 
-export interface AccountStatus {
+interface AccountStatus {
   /** Nothing shows without one. */
   message: string;
   isError: boolean;
@@ -31,7 +31,7 @@ function formatExpiry(tokenExpiresAt: string | null): string {
   return Number.isNaN(expiresAtMs) ? MISSING : new Date(expiresAtMs).toLocaleString();
 }
 
-export function buildAccountSummary(authState: PublicAuthState): AccountSummary {
+function buildAccountSummary(authState: PublicAuthState): AccountSummary {
   const { isAuthenticated, displayName, userId, tier, tokenExpiresAt } = authState;
   return {
     statusValue: isAuthenticated ? "Signed in" : "Signed out",

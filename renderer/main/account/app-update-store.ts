@@ -17,7 +17,7 @@ interface AppUpdateStore {
   openReleaseNotes(): Promise<OperationResult>;
 }
 
-export const useAppUpdateStore = create<AppUpdateStore>((set, get) => ({
+const useAppUpdateStore = create<AppUpdateStore>((set, get) => ({
   state: null,
   initialized: false,
   async initialize() {

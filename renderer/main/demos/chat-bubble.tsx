@@ -6,7 +6,7 @@ const SIDES = {
   mine: "justify-self-end rounded-br-sm border bg-card",
 };
 
-export interface ChatBubbleProps extends ComponentProps<"div"> {
+interface ChatBubbleProps extends ComponentProps<"div"> {
   side: keyof typeof SIDES;
 }
 

@@ -3,7 +3,7 @@ import "./demos.css";
 const HEIGHTS_PX = [5, 10, 7, 13, 8, 11, 6, 14, 9, 7, 12, 8];
 const DELAY_STEP_S = 0.06;
 
-export interface DemoWaveformBarsProps {
+interface DemoWaveformBarsProps {
   active: boolean;
   count?: number;
 }

@@ -17,7 +17,7 @@ function useTypewriterCount(sentence: string, intervalMs: number): number {
   return count;
 }
 
-export interface TypedTextProps {
+interface TypedTextProps {
   /** Another sentence needs another key, so that it begins anew. */
   children: string;
   intervalMs: number;

@@ -29,7 +29,7 @@ function fitText(text: string, probe: HTMLElement): string | null {
   return words.slice(0, fitting).join(" ");
 }
 
-export interface ClampedTextProps {
+interface ClampedTextProps {
   text: string;
   isExpanded: boolean;
   onToggleExpanded: () => void;

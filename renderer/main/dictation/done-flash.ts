@@ -10,7 +10,7 @@ export interface DoneFlashMemory {
   isAwaitingId: boolean;
 }
 
-export type DoneFlashStep = "show" | "hide" | "keep";
+type DoneFlashStep = "show" | "hide" | "keep";
 
 /** Whether a request has just come to a good end. */
 export function followDoneFlash(

@@ -14,7 +14,7 @@ import { ClampedText } from "./clamped-text.tsx";
 /** A question from the copilot panel reads like any other spoken text here. */
 const BADGE_MODES: readonly string[] = ["dictation", "copilot"];
 
-export interface RecentRequestCardProps {
+interface RecentRequestCardProps {
   item: HistoryListItem;
   latest?: boolean;
   retryStatus: HistoryRetryStatus | undefined;

@@ -19,7 +19,7 @@ async function writeClipboard(text: string): Promise<void> {
   if (!success) throw new Error("The clipboard took no text.");
 }
 
-export interface HistoryCopyButtonProps {
+interface HistoryCopyButtonProps {
   text: string;
   /** What is copied, such as "Final Text". */
   label: string;

@@ -3,7 +3,7 @@ import { classNames } from "../../ui/class-names.ts";
 import { CaptionText } from "../layout/texts.tsx";
 import { HistoryCopyButton } from "./history-copy-button.tsx";
 
-export interface DetailBlockProps {
+interface DetailBlockProps {
   title: string;
   /** Stands at the title's right. */
   actions?: ReactNode;
@@ -23,7 +23,7 @@ export function DetailBlock({ title, actions, full = false, children }: DetailBl
   );
 }
 
-export interface HistoryDetailCardProps {
+interface HistoryDetailCardProps {
   label: string;
   value: string | null | undefined;
   full?: boolean;

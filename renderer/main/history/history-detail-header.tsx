@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { CaptionText, CardHeading } from "../layout/texts.tsx";
 
-export interface HistoryDetailHeaderProps {
+interface HistoryDetailHeaderProps {
   title: string;
   description: string;
   /** Badges and actions. */

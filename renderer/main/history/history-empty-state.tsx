@@ -1,7 +1,7 @@
 import type { LucideIcon } from "lucide-react";
 import { CardHeading, DescriptionText } from "../layout/texts.tsx";
 
-export interface HistoryEmptyStateProps {
+interface HistoryEmptyStateProps {
   icon: LucideIcon;
   title: string;
   description: string;

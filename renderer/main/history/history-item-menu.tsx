@@ -21,7 +21,7 @@ export interface HistoryItemAction {
 }
 
 /** An entry shows only when there is somebody to handle it. */
-export interface HistoryItemMenuProps {
+interface HistoryItemMenuProps {
   rewriteAction?: HistoryItemAction | null;
   onFeedback?: (() => void) | undefined;
   onRetry?: (() => void) | undefined;

@@ -5,7 +5,7 @@ import { CaptionText } from "../layout/texts.tsx";
 /** More than two lines ever hold. A screen reader would read out all the rest. */
 const MAX_PREVIEW_LENGTH = 300;
 
-export interface HistoryListRowProps {
+interface HistoryListRowProps {
   timestamp: string;
   badges: ReactNode;
   preview: string;

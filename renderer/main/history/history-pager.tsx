@@ -2,7 +2,7 @@ import { ChevronLeft, ChevronRight } from "lucide-react";
 import { IconActionButton } from "../layout/icon-action-button.tsx";
 import { CaptionText } from "../layout/texts.tsx";
 
-export interface HistoryPagerProps {
+interface HistoryPagerProps {
   /** Counted from 0. */
   page: number;
   pageCount: number;

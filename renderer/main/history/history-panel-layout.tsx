@@ -39,13 +39,13 @@ export interface HistoryPanelTexts {
   questions: Record<DeletionQuestion["kind"], QuestionTexts>;
 }
 
-export interface HistoryRow {
+interface HistoryRow {
   timestamp: string;
   badges: ReactNode;
   preview: string;
 }
 
-export interface HistoryPanelLayoutProps<Item extends { id: number }> {
+interface HistoryPanelLayoutProps<Item extends { id: number }> {
   panel: HistoryPanelState<Item>;
   texts: HistoryPanelTexts;
   describeRow: (item: Item) => HistoryRow;

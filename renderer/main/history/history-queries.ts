@@ -37,21 +37,21 @@ function readPage<Item>(answer: HistoryPage<Item> & { error?: string }): History
   return { items: answer.items, total: answer.total || answer.items.length };
 }
 
-export async function fetchRequestHistoryPage(
+async function fetchRequestHistoryPage(
   pageSize: number,
   page: number,
 ): Promise<HistoryPage<HistoryListItem>> {
   return readPage(await bridge().listHistory({ limit: pageSize, offset: page * pageSize }));
 }
 
-export async function fetchMeetingHistoryPage(
+async function fetchMeetingHistoryPage(
   pageSize: number,
   page: number,
 ): Promise<HistoryPage<MeetingListItem>> {
   return readPage(await bridge().listMeetings({ limit: pageSize, offset: page * pageSize }));
 }
 
-export async function fetchRequestHistoryEntry(id: number): Promise<HistoryEntryDetail | null> {
+async function fetchRequestHistoryEntry(id: number): Promise<HistoryEntryDetail | null> {
   const answer = await bridge().getHistoryEntry(id);
   refuse(answer);
   return answer.item;
@@ -64,7 +64,7 @@ export async function loadRequestHistoryEntry(id: number): Promise<HistoryEntryD
   return entry;
 }
 
-export async function fetchMeetingHistoryEntry(id: number): Promise<MeetingDetail | null> {
+async function fetchMeetingHistoryEntry(id: number): Promise<MeetingDetail | null> {
   const answer = await bridge().getMeetingEntry(id);
   refuse(answer);
   return answer.item;

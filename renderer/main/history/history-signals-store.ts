@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import type { HistoryTabId } from "../state/main-view-store.ts";
 
-export interface HistoryRefreshSignal {
+interface HistoryRefreshSignal {
   nonce: number;
   autoSelectLatest: boolean;
 }

@@ -66,7 +66,7 @@ function RequestAppContextCard({ windowInfoJson }: Pick<HistoryListItem, "window
   );
 }
 
-export interface RequestDetailProps {
+interface RequestDetailProps {
   item: ShownRequest;
   onDelete: () => void;
 }

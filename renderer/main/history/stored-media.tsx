@@ -14,7 +14,7 @@ function useMediaAddress(bytes: Uint8Array<ArrayBuffer> | null, type: string, is
   return address;
 }
 
-export interface StoredMediaProps {
+interface StoredMediaProps {
   name: "audio" | "screenshot";
   /** Undefined while they are on their way. */
   bytes: Uint8Array<ArrayBuffer> | null | undefined;

@@ -1,6 +1,6 @@
 import { classNames } from "../../ui/class-names.ts";
 
-export interface BetaLabelProps {
+interface BetaLabelProps {
   children: string;
   className?: string;
   betaClassName?: string;

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { classNames } from "../../ui/class-names.ts";
 import { CHECKED_HIGHLIGHT } from "./checked-highlight.ts";
 
-export interface ChoiceLabelProps {
+interface ChoiceLabelProps {
   label: string;
   /** A radio item or a checkbox. */
   control: ReactNode;

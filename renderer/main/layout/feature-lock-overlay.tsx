@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { Button } from "../../ui/button.tsx";
 import { CardHeading, DescriptionText } from "./texts.tsx";
 
-export interface FeatureLockOverlayProps {
+interface FeatureLockOverlayProps {
   hidden: boolean;
   title: string;
   description: string;

@@ -2,7 +2,7 @@ import { Button, type ButtonProps } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { Tooltip, TooltipContent, TooltipTrigger } from "../../ui/tooltip.tsx";
 
-export type IconActionButtonProps = Omit<ButtonProps, "size"> & { tooltip?: string };
+type IconActionButtonProps = Omit<ButtonProps, "size"> & { tooltip?: string };
 
 /** A small square button for one icon. Give it an `aria-label`. */
 export function IconActionButton({

@@ -3,7 +3,7 @@ import { Card } from "../../ui/card.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { CardHeading, DescriptionText } from "./texts.tsx";
 
-export interface SettingsCardProps {
+interface SettingsCardProps {
   title?: ReactNode;
   description?: ReactNode;
   icon?: ReactNode;

@@ -3,7 +3,7 @@ import { classNames } from "../../ui/class-names.ts";
 import { CHECKED_HIGHLIGHT } from "./checked-highlight.ts";
 import { RowDescription, RowTitle } from "./texts.tsx";
 
-export interface SettingsCheckboxRowProps {
+interface SettingsCheckboxRowProps {
   title: ReactNode;
   description?: ReactNode;
   control: ReactNode;

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { classNames } from "../../ui/class-names.ts";
 import { RowDescription, RowTitle } from "./texts.tsx";
 
-export interface SettingsRowProps {
+interface SettingsRowProps {
   title?: ReactNode;
   description?: ReactNode;
   control?: ReactNode;

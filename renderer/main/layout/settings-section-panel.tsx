@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 
-export interface SettingsSectionPanelProps {
+interface SettingsSectionPanelProps {
   isActive: boolean;
   id: string;
   children: ReactNode;

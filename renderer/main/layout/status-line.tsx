@@ -1,6 +1,6 @@
 import { clsx } from "clsx";
 
-export interface StatusLineProps {
+interface StatusLineProps {
   message: string;
   isError: boolean;
   id?: string;

@@ -2,7 +2,7 @@ import { clsx } from "clsx";
 import type { ComponentProps } from "react";
 import { classNames } from "../../ui/class-names.ts";
 
-export type TabPanelProps = ComponentProps<"section"> & { active: boolean };
+type TabPanelProps = ComponentProps<"section"> & { active: boolean };
 
 /** Fills what is left of the window's height; while another tab shows, it is hidden and keeps its state. */
 export function TabPanel({ active, className, ...settings }: TabPanelProps) {

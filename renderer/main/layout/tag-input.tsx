@@ -5,7 +5,7 @@ import { FOCUS_RING } from "../../ui/focus-ring.ts";
 import { UNCORRECTED_TEXT } from "../../ui/input.tsx";
 import { HintText } from "./texts.tsx";
 
-export interface TagInputProps {
+interface TagInputProps {
   id: string;
   /** The words, separated by commas. */
   value: string;

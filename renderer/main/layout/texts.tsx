@@ -50,8 +50,3 @@ export function HintText(settings: BlockProps) {
 }
 
 export const CaptionText = HintText;
-
-/** Closely related lines. */
-export function CompactStack(settings: BlockProps) {
-  return <div {...withLook("grid gap-0.5", settings)} />;
-}

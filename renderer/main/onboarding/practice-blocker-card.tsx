@@ -6,7 +6,7 @@ import { DescriptionText } from "../layout/texts.tsx";
 import { ALLOW_BLUR } from "./practice-field.tsx";
 import { StepHeading } from "./step-heading.tsx";
 
-export interface PracticeBlockerCardProps {
+interface PracticeBlockerCardProps {
   blocker: Extract<VoiceStartPlan, { ready: false }>["blocker"];
   isRetrying: boolean;
   onRetry: () => void;

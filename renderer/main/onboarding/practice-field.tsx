@@ -7,7 +7,7 @@ export const ALLOW_BLUR = { "data-onboarding-allow-blur": "true" };
 
 const FOCUS_DELAY_MS = 30;
 
-export interface PracticeFieldProps {
+interface PracticeFieldProps {
   label: string;
   value: string;
   onChange: (value: string) => void;

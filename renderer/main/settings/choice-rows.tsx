@@ -7,7 +7,7 @@ export interface Choice<Value extends string> {
   description: string;
 }
 
-export interface ChoiceRowsProps<Value extends string> {
+interface ChoiceRowsProps<Value extends string> {
   /** Begins the id of each choice. */
   name: string;
   label: string;

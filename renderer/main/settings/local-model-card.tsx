@@ -16,7 +16,7 @@ import type { LocalModelDownloadState, LocalModelUiStatus } from "./settings-ui-
 
 const FAULTS = ["Download failed", "Status unknown"];
 
-export interface LocalModelCardProps {
+interface LocalModelCardProps {
   id: string;
   title: string;
   actionButtonId: string;

@@ -24,7 +24,7 @@ import { type LocalModelUiStatus, useSettingsUiStore } from "./settings-ui-store
 // What the settings pages know of the three local models: whether they are there, and how their
 // downloads go.
 
-export type LocalModelKind = "dictation" | "cleanup" | "meeting";
+type LocalModelKind = "dictation" | "cleanup" | "meeting";
 
 interface LocalModel {
   /** Where the store keeps its status and its download. */

@@ -2,12 +2,12 @@ import { useCallback, useEffect, useState } from "react";
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import { NO_STATUS } from "./settings-ui-store.ts";
 
-export interface MicrophoneDevice {
+interface MicrophoneDevice {
   id: string;
   label: string;
 }
 
-export function listMicrophones(devices: readonly MediaDeviceInfo[]): MicrophoneDevice[] {
+function listMicrophones(devices: readonly MediaDeviceInfo[]): MicrophoneDevice[] {
   return devices
     .filter(({ kind }) => kind === "audioinput")
     .map(({ deviceId, label }, index) => ({

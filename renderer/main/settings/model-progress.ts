@@ -4,7 +4,7 @@ import type {
 } from "../../../src/shared/models/model-status.ts";
 
 /** How far a download is, in figures that can be shown as they are. */
-export interface ModelProgressView {
+interface ModelProgressView {
   state: ModelInstallProgress["state"] | ModelInstallStatus["state"];
   downloadedBytes: number;
   /** 0 while nobody knows. */

@@ -1,6 +1,6 @@
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 
-export type PlatformFamily = "windows" | "mac" | "other";
+type PlatformFamily = "windows" | "mac" | "other";
 
 const FAMILIES: Record<string, PlatformFamily> = { win32: "windows", darwin: "mac" };
 

@@ -14,7 +14,7 @@ import {
 } from "lucide-react";
 import type { SettingsSectionId } from "../../../src/shared/settings/app-config.ts";
 
-export interface SettingsNavItem {
+interface SettingsNavItem {
   id: SettingsSectionId;
   label: string;
   icon: LucideIcon;

@@ -4,7 +4,7 @@ import { BetaLabel } from "../layout/beta-label.tsx";
 import { HintText } from "../layout/texts.tsx";
 import { SETTINGS_NAV_GROUPS } from "./settings-nav-groups.ts";
 
-export interface SettingsNavProps {
+interface SettingsNavProps {
   activePage: SettingsSectionId;
   onSelect: (page: SettingsSectionId) => void;
 }

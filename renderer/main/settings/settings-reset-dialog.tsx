@@ -33,7 +33,7 @@ function resetAll(): void {
   report(reset, "All settings reset to defaults", "all settings reset");
 }
 
-export interface SettingsResetDialogProps {
+interface SettingsResetDialogProps {
   page: SettingsSectionId;
   scope: ResetScope;
   onScopeChange: (scope: ResetScope) => void;

@@ -4,7 +4,7 @@ import { Keycap } from "../../ui/keycap.tsx";
 import { ShortcutKeycaps } from "../../ui/shortcut-keycaps.tsx";
 import { IconActionButton } from "../layout/icon-action-button.tsx";
 
-export interface ShortcutFieldProps {
+interface ShortcutFieldProps {
   shortcut: string;
   isRecording: boolean;
   /** What is to be pressed while it records. */

@@ -2,7 +2,7 @@ import { useId } from "react";
 import { Switch } from "../../ui/switch.tsx";
 import { SettingsRow } from "../layout/settings-row.tsx";
 
-export interface SwitchRowProps {
+interface SwitchRowProps {
   title: string;
   description: string;
   checked: boolean;

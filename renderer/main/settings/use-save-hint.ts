@@ -11,7 +11,7 @@ import { transcriptionSection } from "./sections/transcription-section.ts";
 import { type SettingsUiState, useSettingsUiStore } from "./settings-ui-store.ts";
 
 /** A hint, and where the user gets what a blocked save lacks. */
-export interface PageSaveHint extends SaveHint {
+interface PageSaveHint extends SaveHint {
   cardId?: string;
   actionId?: string;
 }

@@ -32,7 +32,7 @@ export function focusTabOf(view: MainViewId): void {
   document.getElementById(`tab-${view === "how-it-works" ? "dictation" : view}`)?.focus();
 }
 
-export interface TabStripProps {
+interface TabStripProps {
   /** Answers false when the view stays where it is. */
   onSelectTab: (tab: MainTabId) => boolean;
 }

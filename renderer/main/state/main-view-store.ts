@@ -11,13 +11,13 @@ export type MainTabId = (typeof MAIN_TAB_IDS)[number];
 /** The guide has no tab of its own. */
 export type MainViewId = MainTabId | "how-it-works";
 
-export const HISTORY_TAB_IDS = ["requests", "meetings"] as const;
+const HISTORY_TAB_IDS = ["requests", "meetings"] as const;
 export type HistoryTabId = (typeof HISTORY_TAB_IDS)[number];
 
-export type TabLocks = Readonly<Record<MainTabId, boolean>>;
+type TabLocks = Readonly<Record<MainTabId, boolean>>;
 
 /** Asks the settings screen for a page, once: the screen clears it by its id. */
-export interface SettingsNavigationRequest {
+interface SettingsNavigationRequest {
   requestId: number;
   section?: SettingsSectionId;
   source?: string;

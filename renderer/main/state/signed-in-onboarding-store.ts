@@ -2,7 +2,7 @@ import { create } from "zustand";
 import type { OnboardingPracticeFeature } from "../../../src/shared/engine/engine-commands.ts";
 import type { VoiceStartPlan } from "../../../src/shared/voice-capability/voice-start.ts";
 
-export interface OnboardingPractice {
+interface OnboardingPractice {
   practiceFeature: OnboardingPracticeFeature | null;
   practiceStartPlan: VoiceStartPlan | null;
 }

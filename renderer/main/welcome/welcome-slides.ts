@@ -5,7 +5,7 @@ import { WelcomeLanguagesDemo } from "./welcome-languages-demo.tsx";
 import { WelcomeToneDemo } from "./welcome-tone-demo.tsx";
 import { WelcomeVoiceDemo } from "./welcome-voice-demo.tsx";
 
-export interface WelcomeSlide {
+interface WelcomeSlide {
   id: string;
   headline: string;
   description: string;

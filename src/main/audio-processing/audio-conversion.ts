@@ -12,7 +12,7 @@ const run = promisify(execFile);
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
-export function extensionFromMimeType(mimeType: string): string {
+function extensionFromMimeType(mimeType: string): string {
   const type = mimeType.toLowerCase();
   if (type.includes("ogg")) return "ogg";
   if (type.includes("mp4") || type.includes("m4a")) return "m4a";

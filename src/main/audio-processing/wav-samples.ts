@@ -5,7 +5,7 @@ const MIN_FILE_BYTES = 12;
 const DEFAULT_SAMPLE_RATE = 16_000;
 const MIN_SAMPLE_RATE = 8000;
 
-export interface WavFileFormat {
+interface WavFileFormat {
   audioFormat: number;
   channels: number;
   bitsPerSample: number;
@@ -13,7 +13,7 @@ export interface WavFileFormat {
   blockAlign: number;
 }
 
-export interface ParsedWav {
+interface ParsedWav {
   sampleRate: number;
   /** One value a frame: the mean of its channels. */
   samples: Float32Array;

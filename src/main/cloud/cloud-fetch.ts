@@ -8,7 +8,7 @@ import {
   UPDATE_REQUIRED_MESSAGE,
 } from "../../shared/cloud/protocol.ts";
 
-export type CloudFetchOptions = RequestInit & {
+type CloudFetchOptions = RequestInit & {
   /**
    * With `redirect: "manual"`: told of each redirect before it is followed, with the number of
    * redirects so far. Throwing ends the request with that error.
@@ -16,7 +16,7 @@ export type CloudFetchOptions = RequestInit & {
   onRedirect?: (address: string, count: number) => void;
 };
 
-export type Fetch = (address: string, options: CloudFetchOptions) => Promise<Response>;
+type Fetch = (address: string, options: CloudFetchOptions) => Promise<Response>;
 
 type CloudUpdates = {
   getBaseUrl: () => string;
@@ -44,7 +44,7 @@ export function electronNetFetch(
  * Names this client to the cloud service, and to nobody else, and keeps a client that the service
  * has called too old from starting new work there.
  */
-export async function fetchWithCloudUpdates(
+async function fetchWithCloudUpdates(
   input: string | URL,
   init: CloudFetchOptions = {},
   fetch: Fetch = shellFetch,
@@ -67,7 +67,7 @@ export async function fetchWithCloudUpdates(
   return response;
 }
 
-export function isOnOriginOf(address: URL, base: string): boolean {
+function isOnOriginOf(address: URL, base: string): boolean {
   return URL.canParse(base) && new URL(base).origin === address.origin;
 }
 

@@ -6,13 +6,13 @@ interface FocusLease {
   presentationId: number;
 }
 
-export interface PanelFocusLeaseOptions {
+interface PanelFocusLeaseOptions {
   readForegroundWindow: () => Promise<{ hwnd?: string | null }>;
   activateWindow: (hwnd: string) => Promise<boolean>;
   isOwnedWindow: (hwnd: string) => boolean;
 }
 
-export function normalizeHwnd(value: unknown): string {
+function normalizeHwnd(value: unknown): string {
   const text = typeof value === "string" ? value.trim() : "";
   return /^\d+$/.test(text) && text !== "0" ? text : "";
 }

@@ -5,7 +5,7 @@ type Fields = Record<string, unknown>;
 export type PanelSessionChannel =
   "panel-llm-delta" | "panel-llm-result" | "panel-transcription-done";
 
-export interface PanelSessionMessage {
+interface PanelSessionMessage {
   sessionId: number;
   channel: PanelSessionChannel;
   payload: Fields;

@@ -2,7 +2,7 @@ import { jsonrepair } from "jsonrepair";
 import type { CopilotAnswer } from "../../shared/copilot/panel-messages.ts";
 import { fieldsOf } from "../../shared/settings/fields-of.ts";
 
-export type ParsedCopilotAnswer = CopilotAnswer & { llmOutput: string };
+type ParsedCopilotAnswer = CopilotAnswer & { llmOutput: string };
 
 /** Some models answer with a JSON object, or nearly one; all else is the answer itself. */
 export function parseCopilotResponse(answer: unknown): ParsedCopilotAnswer {

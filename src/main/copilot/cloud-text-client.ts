@@ -26,7 +26,7 @@ const DEFAULT_CLOUD_LLM_REQUEST_TIMEOUT_MS = 30_000;
 
 type CopilotInput = Extract<V2WorkflowInput, { workflow: "copilot" }>;
 
-export type CopilotTextAnswer =
+type CopilotTextAnswer =
   | { success: true; content: string; llmDiagnostics: LlmDiagnostics }
   | {
       success: false;

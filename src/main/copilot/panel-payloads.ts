@@ -20,7 +20,7 @@ import { isRecord } from "../../shared/value-limits.ts";
 
 const MAX_PANEL_SCREENSHOTS = 6;
 
-export const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
+const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
 
 function recordOrNull<Shape>(value: unknown): Shape | null {
   return isRecord(value) ? (value as Shape) : null;

@@ -6,7 +6,7 @@ import {
 } from "../../shared/history/history-records.ts";
 import type { HistoryStore } from "./history-store.ts";
 
-export interface ActivityRepository {
+interface ActivityRepository {
   list(kind: ActivityKind, params: HistoryListParams): ActivityResult;
   get(kind: ActivityKind, id: unknown): ActivityResult;
   delete(kind: ActivityKind, id: unknown): ActivityResult;
@@ -37,7 +37,7 @@ export function createActivityRepository(store: HistoryStore): ActivityRepositor
   };
 }
 
-export function isActivityKind(value: unknown): value is ActivityKind {
+function isActivityKind(value: unknown): value is ActivityKind {
   return ACTIVITY_KINDS.some((kind) => kind === value);
 }
 

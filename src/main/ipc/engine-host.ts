@@ -5,16 +5,16 @@ import { onPageLost, reportPageReady } from "../surfaces/page-presence.ts";
 import { getEngineWindow, sendToSurface } from "../surfaces/window-state.ts";
 import type { IpcRegistry } from "./registry.ts";
 
-export const DEFAULT_COMMAND_TIMEOUT_MS = 30_000;
-export const LONG_COMMAND_TIMEOUT_MS = 600_000;
-export const LONG_COMMANDS: ReadonlySet<string> = new Set([
+const DEFAULT_COMMAND_TIMEOUT_MS = 30_000;
+const LONG_COMMAND_TIMEOUT_MS = 600_000;
+const LONG_COMMANDS: ReadonlySet<string> = new Set([
   "processHistoryRetry",
   "retryFailedRequest",
   "toggleMeeting",
   "stopMeeting",
 ]);
 
-export interface EngineHostOptions {
+interface EngineHostOptions {
   registry: IpcRegistry;
   onEngineReady: () => void;
   onStatePatch?: (patch: EngineStatePatch) => void;

@@ -19,7 +19,7 @@ import { createHealthProbe, type RendererHealthResult } from "./health-probe.ts"
 export type { RendererHealthResult };
 export { SURFACE_PAGES };
 
-export const IPC_SECURITY_ERROR = "Untrusted renderer.";
+const IPC_SECURITY_ERROR = "Untrusted renderer.";
 const MALFORMED_PAYLOAD_ERROR = "Malformed IPC payload.";
 
 /** Where the pages come from while they are developed; a packaged application ignores it. */
@@ -31,10 +31,10 @@ export interface IpcSender {
   readonly senderFrame: WebFrameMain | null;
 }
 
-export type IpcTarget = BrowserWindow | WebContents;
+type IpcTarget = BrowserWindow | WebContents;
 type MaybeTarget = IpcTarget | null | undefined;
 
-export type RendererWindows =
+type RendererWindows =
   | Partial<Record<RendererSurface, MaybeTarget>>
   | readonly { surface: string; window?: MaybeTarget; page?: MaybeTarget }[];
 
@@ -44,7 +44,7 @@ interface PageLocation {
   isPackaged?: boolean;
 }
 
-export interface IpcRegistryOptions extends PageLocation {
+interface IpcRegistryOptions extends PageLocation {
   ipcMain: Pick<IpcMain, "handle" | "on">;
   getRendererWindows: () => RendererWindows;
   logger?: Pick<Console, "warn" | "error">;

@@ -15,7 +15,7 @@ const REPLACED = ".replaced-";
 /** Another program holds the file: no word about its content. */
 const IN_USE_CODES: readonly unknown[] = ["EACCES", "EPERM", "EBUSY"];
 
-export type InstallState = {
+type InstallState = {
   downloaded: boolean;
   updateAvailable: boolean;
   repairRequired: boolean;
@@ -140,11 +140,6 @@ export async function inspectInstalledModel(
     return { outcome: "repair-needed", error: errorMessage(error) };
   }
 }
-
-export const verifyInstalledModel = async (
-  finalDir: string,
-  manifest: ModelManifest,
-): Promise<boolean> => (await inspectInstalledModel(finalDir, manifest)).outcome === "healthy";
 
 function readRecord(file: string): Record<string, unknown> | null {
   try {

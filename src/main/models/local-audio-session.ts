@@ -11,7 +11,7 @@ type Chunk = { sequence: number; bytes: Uint8Array; samples: number };
 type IdleWaiter = PromiseWithResolvers<void>;
 
 /** The helper's word that it has taken a chunk, with its running figures. */
-export type AudioAcknowledgement = {
+type AudioAcknowledgement = {
   sequence?: unknown;
   receivedSamples?: unknown;
   inferredSamples?: unknown;

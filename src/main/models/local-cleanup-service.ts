@@ -12,7 +12,7 @@ const LOAD_TIMEOUT_MS = 180_000;
 const CLEANUP_TIMEOUT_MS = 30_000;
 const IDLE_LIMIT_MS = 10 * 60_000;
 
-export type LocalCleanupResult = { text: string; diagnostics: Record<string, unknown> };
+type LocalCleanupResult = { text: string; diagnostics: Record<string, unknown> };
 
 /** Tidies dictated texts on this computer, one after another, and lets go of the model when idle. */
 export class LocalCleanupService {

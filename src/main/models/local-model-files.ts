@@ -8,7 +8,7 @@ import {
 export type LocalModelId =
   LocalDictationModelId | typeof LOCAL_MEETING_MODEL_ID | typeof LOCAL_CLEANUP_MODEL_ID;
 
-export type LocalModelFiles = {
+type LocalModelFiles = {
   /** Where the download service keeps models of this kind. */
   servedFrom: string;
   version: string;

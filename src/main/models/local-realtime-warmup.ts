@@ -12,11 +12,11 @@ import { getDictationModelConfig, type RealtimeModelConfig } from "./realtime-mo
 const RESUME_REWARM_COALESCE_MS = 15_000;
 
 type Failure = { reason: "failed"; error: unknown };
-export type WarmOutcome =
+type WarmOutcome =
   | { warmed: true }
   | { warmed: false; reason: "not-applicable" | "active-session" }
   | ({ warmed: false } & Failure);
-export type WakeRewarmOutcome =
+type WakeRewarmOutcome =
   | RewarmOutcome
   | { rewarmed: false; reason: "not-applicable" | "recently-rewarmed" }
   | ({ rewarmed: false } & Failure);

@@ -5,7 +5,7 @@ import { isFiniteNumber, isRecord } from "../../shared/value-limits.ts";
 import { execNativeContextReaderJson } from "./native-context-reader.ts";
 import { decodeBase64Utf8 } from "./output-polish.ts";
 
-export const ACTIVE_WINDOW_CACHE_MS = 200;
+const ACTIVE_WINDOW_CACHE_MS = 200;
 const ACTIVE_WINDOW_FAILURE_LOG_INTERVAL_MS = 30_000;
 const ACTIVE_WINDOW_TIMEOUT_MS = 2000;
 
@@ -35,7 +35,7 @@ export function getActiveWindowInfo(options: { fresh?: boolean } = {}): Promise<
   return readInFlight;
 }
 
-export function hasActiveWindowIdentity(info: ActiveWindowInfo): boolean {
+function hasActiveWindowIdentity(info: ActiveWindowInfo): boolean {
   return Boolean(info.hwnd || info.title || info.processName) || Number.isFinite(info.pid);
 }
 
@@ -100,10 +100,7 @@ function placeOnDisplay(
   }
 }
 
-export function normalizeWindowBoundsToDip(
-  rawBounds: unknown,
-  scaleFactor = 1,
-): WindowRectangle | null {
+function normalizeWindowBoundsToDip(rawBounds: unknown, scaleFactor = 1): WindowRectangle | null {
   if (!isRecord(rawBounds)) return null;
   const { x, y, width, height } = rawBounds;
   if (!isFiniteNumber(x) || !isFiniteNumber(y)) return null;

@@ -3,7 +3,7 @@ import { errorMessage } from "../../shared/errors/error-message.ts";
 
 type ClipboardPayload = Blob | ClipboardBookmark;
 
-export type ClipboardSnapshot = {
+type ClipboardSnapshot = {
   items: Record<string, ClipboardPayload>[];
   /** Why some format could not be read. Such a snapshot must not be written back: it has gaps. */
   errors: string[];

@@ -12,7 +12,7 @@ export async function readClipboardTextSafe(
   }
 }
 
-export function normalizeClipboardText(value: unknown): string {
+function normalizeClipboardText(value: unknown): string {
   return String(value ?? "")
     .trim()
     .slice(0, MAX_CLIPBOARD_CHARS);

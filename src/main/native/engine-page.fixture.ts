@@ -2,7 +2,7 @@ import type { HotkeyTriggerPayload } from "../../shared/native/hotkey-trigger.ts
 import { reportPageReady } from "../surfaces/page-presence.ts";
 import { windowState } from "../surfaces/window-state.ts";
 
-export type ReceivedTrigger = { atMs: number; channel: string; payload: HotkeyTriggerPayload };
+type ReceivedTrigger = { atMs: number; channel: string; payload: HotkeyTriggerPayload };
 
 /** Tests: an engine page that is ready, and notes what reaches it. */
 export function connectEnginePage(): ReceivedTrigger[] {

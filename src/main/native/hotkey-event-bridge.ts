@@ -13,7 +13,7 @@ export type StartupHotkeyReport = {
   payload?: HotkeyTriggerPayload;
 };
 
-export type HotkeyEventBridgeOptions = {
+type HotkeyEventBridgeOptions = {
   isDictationRecording?: () => boolean;
   onStartupHotkey?: (report: StartupHotkeyReport) => void;
   onHotkeyReady?: () => void;

@@ -5,7 +5,7 @@ import { app } from "electron";
 const FILE_NAME = /^[a-z0-9-]+(\.exe)?$/i;
 const FOLDER_NAME = /^[a-z0-9_]+$/i;
 
-export type NativeBinaryPathOptions = {
+type NativeBinaryPathOptions = {
   platform?: string;
   arch?: string;
   isPackaged?: boolean;

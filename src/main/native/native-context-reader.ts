@@ -3,7 +3,7 @@ import { resolveNativeBinaryPath } from "./native-binary-path.ts";
 import { PerCommandHelper, type PerCommandHelperOptions } from "./per-command-helper.ts";
 import type { HelperRecord } from "./persistent-json-helper.ts";
 
-export const SUPPORTED_COMMANDS = ["active_window", "selected_text", "cursor_context"] as const;
+const SUPPORTED_COMMANDS = ["active_window", "selected_text", "cursor_context"] as const;
 
 /** The text around the caret of the focused control, as the program answers "cursor_context". */
 export type CursorContext = {
@@ -17,11 +17,11 @@ export type CursorContext = {
   focusedElement?: { frameworkId?: string; controlType?: string };
 };
 
-export function resolveNativeContextReaderPath(): string {
+function resolveNativeContextReaderPath(): string {
   return resolveNativeBinaryPath("context-reader", { isPackaged: app.isPackaged });
 }
 
-export class NativeContextReader extends PerCommandHelper {
+class NativeContextReader extends PerCommandHelper {
   constructor(options: PerCommandHelperOptions = {}) {
     super(SUPPORTED_COMMANDS, {
       name: "context-reader",

@@ -6,7 +6,7 @@ import { isRecord } from "../../shared/value-limits.ts";
 import { resolveNativeBinaryPath } from "./native-binary-path.ts";
 import { type HelperExit, type LaunchProgram, launchProgram } from "./persistent-json-helper.ts";
 
-export const HEARTBEAT_TIMEOUT_MS = 15_000;
+const HEARTBEAT_TIMEOUT_MS = 15_000;
 export const MAX_RESTARTS = 8;
 const RESTART_DELAY_MS = 500;
 const WATCHDOG_PERIOD_MS = 1000;
@@ -30,7 +30,7 @@ const DEFAULT_DIAGNOSTIC_EVENTS: readonly unknown[] = [
 type ListenerLogger = Pick<Console, "info" | "warn">;
 type ListenerRecord = Record<string, unknown>;
 
-export type NativeGlobalKeyListenerOptions = {
+type NativeGlobalKeyListenerOptions = {
   logger?: ListenerLogger;
   spawn?: LaunchProgram;
   /** Empty: looked up again at each start. */
@@ -278,7 +278,7 @@ export function createNativeGlobalKeyListener(
   return new NativeGlobalKeyListener(options);
 }
 
-export function resolveNativeKeyListenerPath(): string {
+function resolveNativeKeyListenerPath(): string {
   return resolveNativeBinaryPath("global-key-listener", { isPackaged: app.isPackaged });
 }
 

@@ -18,7 +18,7 @@ import {
   type NativeGlobalKeyListener,
 } from "./native-global-key-listener.ts";
 
-export const DOUBLE_TAP_LATCH_MS = 350;
+const DOUBLE_TAP_LATCH_MS = 350;
 const STUCK_KEY_TIMEOUT_MS = 5000;
 const STUCK_KEY_SWEEP_PERIOD_MS = 1000;
 const MODIFIER_KEYS = ["Ctrl", "Meta", "Shift", "Alt"];

@@ -8,11 +8,11 @@ import {
 
 const TIMEOUT_MS = 2000;
 
-export function resolveNativeSystemAudioPath(): string {
+function resolveNativeSystemAudioPath(): string {
   return resolveNativeBinaryPath("system-audio", { isPackaged: app.isPackaged });
 }
 
-export class NativeSystemAudio extends PersistentJsonHelper {
+class NativeSystemAudio extends PersistentJsonHelper {
   constructor(options: Partial<PersistentJsonHelperOptions> = {}) {
     super({ name: "system-audio", binaryPath: resolveNativeSystemAudioPath, ...options });
   }

@@ -5,7 +5,7 @@ import type { HelperRecord } from "./persistent-json-helper.ts";
 
 const SUPPORTED_COMMANDS = ["paste", "paste_insert", "copy_selection", "activate_window"] as const;
 
-export class NativeTextWriter extends PerCommandHelper {
+class NativeTextWriter extends PerCommandHelper {
   constructor(options: PerCommandHelperOptions = {}) {
     super(SUPPORTED_COMMANDS, {
       name: "text-writer",

@@ -1,14 +1,14 @@
 import { isRecord } from "../../shared/value-limits.ts";
 import type { CursorContext } from "./native-context-reader.ts";
 
-export type OutputPolishDecision =
+type OutputPolishDecision =
   | "capitalize_first_word"
   | "lowercase_first_word"
   | "append_period"
   | "leading_space"
   | "trailing_space";
 
-export type OutputPolishResult = { text: string; decisions: OutputPolishDecision[] };
+type OutputPolishResult = { text: string; decisions: OutputPolishDecision[] };
 
 const ENDS_SENTENCE = /[.!?][)"'\]}\u201d\u2019]*$/u;
 const CONTINUES_SENTENCE = /[\p{L}\p{N}),;:\]}"'\u2013\u2014-]$/u;
@@ -61,7 +61,7 @@ export function decodeBase64Utf8(value: unknown): string {
   return typeof value === "string" ? Buffer.from(value.trim(), "base64").toString("utf8") : "";
 }
 
-export function shouldAppendPeriod(text: string, before: string, after: string): boolean {
+function shouldAppendPeriod(text: string, before: string, after: string): boolean {
   const trimmed = text.trim();
   return (
     /[\p{L}\p{N})"'\]}\u201d\u2019]$/u.test(trimmed) &&
@@ -75,7 +75,7 @@ export function shouldAppendPeriod(text: string, before: string, after: string):
   );
 }
 
-export function shouldAddLeadingSpace(before: string, text: string): boolean {
+function shouldAddLeadingSpace(before: string, text: string): boolean {
   if (!before || !text || /\s$/.test(before) || BINDS_LEFT.test(text)) return false;
   if (/[([{<"'`\u201c\u2018]$/.test(before)) return false;
   return (
@@ -83,7 +83,7 @@ export function shouldAddLeadingSpace(before: string, text: string): boolean {
   );
 }
 
-export function shouldAddTrailingSpace(text: string, after: string): boolean {
+function shouldAddTrailingSpace(text: string, after: string): boolean {
   if (!text || /\s$/.test(text)) return false;
   return !after || /^[\p{L}\p{N}]/u.test(after);
 }

@@ -16,7 +16,7 @@ export type PasteReleaseHooks = {
   _onHotkeyReleaseWait?: (heldKeys: string[]) => void;
 };
 
-export type PasteVerdict =
+type PasteVerdict =
   | { safe: true }
   | { safe: false; reason: "hotkey_release_timeout"; release: GestureReleaseResult }
   | {

@@ -2,9 +2,9 @@ import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
 import { EventEmitter } from "node:events";
 import { isRecord } from "../../shared/value-limits.ts";
 
-export const MAX_PENDING = 128;
-export const MAX_LINE_BYTES = 4 * 1024 * 1024;
-export const BACKOFF_MS = [250, 1000, 4000, 8000];
+const MAX_PENDING = 128;
+const MAX_LINE_BYTES = 4 * 1024 * 1024;
+const BACKOFF_MS = [250, 1000, 4000, 8000];
 
 const BACKPRESSURE_LOG_INTERVAL_MS = 5000;
 const DEFAULT_REQUEST_TIMEOUT_MS = 2000;

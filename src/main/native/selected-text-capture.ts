@@ -11,7 +11,7 @@ import { execNativeTextWriterJson } from "./native-text-writer.ts";
 import { decodeBase64Utf8 } from "./output-polish.ts";
 import { readText } from "./paste-text.ts";
 
-export const SELECTED_TEXT_MAX_CHARS = 60_000;
+const SELECTED_TEXT_MAX_CHARS = 60_000;
 const SELECTED_TEXT_TIMEOUT_MS = 1500;
 const COPY_SELECTION_TIMEOUT_MS = 2000;
 

@@ -11,14 +11,14 @@ import {
 } from "./system-volume.ts";
 import { loadVolumeToRestore, saveVolumeToRestore } from "./volume-to-restore.ts";
 
-export const DEFAULT_DUCK_VOLUME = 0.2;
+const DEFAULT_DUCK_VOLUME = 0.2;
 const QUIT_RESTORE_TIMEOUT_MS = 1000;
 /** Longer than a helper program that failed is kept from starting again. */
 const RETRY_RESTORE_MS = 500;
 /** Devices round a volume to steps of their own. */
 const VOLUME_STEP = 0.02;
 
-export type SystemAudioDuckingManager = {
+type SystemAudioDuckingManager = {
   acquire: () => Promise<SystemAudioDuckingResult>;
   release: () => Promise<SystemAudioDuckingResult>;
   /** Gives up every lock, whoever holds it. */

@@ -7,7 +7,7 @@ const PACTL_TIMEOUT_MS = 2000;
 const PACTL_MAX_OUTPUT_BYTES = 1024 * 1024;
 const DEFAULT_SINK = "@DEFAULT_SINK@";
 
-export type VolumeState = { muted: boolean; volume: number };
+type VolumeState = { muted: boolean; volume: number };
 
 /** The volume of the default playback device. */
 export type SystemVolume = {

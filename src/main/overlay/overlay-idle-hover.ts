@@ -14,7 +14,7 @@ import { getIdleOverlayHoverBounds, isPointInsideRect } from "./overlay-window-p
 const OVERLAY_IDLE_HOVER_INTERVAL_MS = 50;
 const MENU_CLOSED_HOVER_PAUSE_MS = 100;
 
-export type OverlayIdleContextMenuHandler = (request: {
+type OverlayIdleContextMenuHandler = (request: {
   window: BrowserWindow;
   params: ContextMenuParams;
 }) => void;

@@ -10,7 +10,7 @@ import type { IpcRegistry } from "../ipc/registry.ts";
 import { getLocalCleanupModelStatus } from "../models/cleanup-model.ts";
 import { persistLocalConfig } from "../settings/persist-settings.ts";
 
-export interface OverlayImproveCapability {
+interface OverlayImproveCapability {
   available: boolean;
   engine: "cloud" | "local";
   reason: string;
@@ -23,7 +23,7 @@ export function setOverlayImproveEnabled(value: unknown): void {
   improveEnabled = Boolean(value);
 }
 
-export function getOverlayImproveCapability(ctx: IpcHandlerContext): OverlayImproveCapability {
+function getOverlayImproveCapability(ctx: IpcHandlerContext): OverlayImproveCapability {
   if (ctx.getConfig().routing.transcription.mode !== "local") {
     return { available: true, engine: "cloud", reason: "" };
   }

@@ -12,7 +12,7 @@ import {
 
 const MAX_CONTENT_HEIGHT = 8192;
 
-export function resolveOverlayPreviewPresentationMode(
+function resolveOverlayPreviewPresentationMode(
   configuredMode: LiveTranscriptPreviewMode,
   temporaryMode: OverlayPreviewPresentationMode | null,
 ): LiveTranscriptPreviewMode {

@@ -26,7 +26,7 @@ const sizingText = (text: string): string => text.replace(/\s+/g, " ").trim();
 const estimateTextWidth = (text: string, characterWidth: number): number =>
   sizingText(text).length * characterWidth;
 
-export function estimateToastActionAreaWidth(toast: OverlayToast): number {
+function estimateToastActionAreaWidth(toast: OverlayToast): number {
   const label = sizingText(toast.action?.label ?? "");
   const widths = [ICON_BUTTON_WIDTH];
   if (label) {
@@ -42,7 +42,7 @@ export function estimateToastActionAreaWidth(toast: OverlayToast): number {
 const chromeWidth = (toast: OverlayToast): number =>
   ICON_AND_PADDING_WIDTH + estimateToastActionAreaWidth(toast);
 
-export function estimateToastOverlayWidth(toast: OverlayToast | null): number {
+function estimateToastOverlayWidth(toast: OverlayToast | null): number {
   if (!toast) return DEFAULT_WIDTH;
   const copyWidth = Math.max(
     estimateTextWidth(toast.title, TITLE_CHARACTER_WIDTH),

@@ -17,7 +17,7 @@ const VARIANTS: readonly unknown[] = ["info", "success", "warning", "error"];
 
 const trimmed = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
 
-export function normalizeToastDestination(value: unknown): OverlayToastDestination | null {
+function normalizeToastDestination(value: unknown): OverlayToastDestination | null {
   const { kind, section } = fieldsOf(value);
   if (trimmed(kind) !== "settings" || !trimmed(section)) return null;
   return { kind: "settings", section: trimmed(section) };

@@ -114,7 +114,7 @@ export function showStartupHotkeyLoadingToast(): OverlayToastResult {
   return { success: true, reused: true, channel: "startup-hotkey-loading-toast" };
 }
 
-export function hideStartupHotkeyLoadingToast(): void {
+function hideStartupHotkeyLoadingToast(): void {
   requested = false;
   if (hideTimer) clearTimeout(hideTimer);
   hideTimer = null;

@@ -22,7 +22,7 @@ const FOCUS_PULL_INTERVAL_MS = 30_000;
 
 const NOT_PULLED = { applied: false, changed: false, skippedBecause: "" };
 
-export interface AccountPreferencesOptions {
+interface AccountPreferencesOptions {
   liveSettings: LiveSettings;
   authManager: Pick<
     AuthManager,

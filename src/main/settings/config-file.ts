@@ -15,7 +15,7 @@ function getConfigPath(): string {
   return path.join(app.getPath("userData"), "config.json");
 }
 
-export function parseConfigFileContents(text: string): Record<string, unknown> {
+function parseConfigFileContents(text: string): Record<string, unknown> {
   let parsed: unknown;
   try {
     parsed = JSON.parse(text);

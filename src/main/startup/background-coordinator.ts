@@ -2,12 +2,12 @@ import { errorMessage } from "../../shared/errors/error-message.ts";
 
 const INTERACTIVE_DELAY_MS = 750;
 
-export interface StartupBackgroundTask {
+interface StartupBackgroundTask {
   name: string;
   run: () => unknown;
 }
 
-export interface StartupBackgroundOptions {
+interface StartupBackgroundOptions {
   /** Started together when the main page has mounted. */
   mountedTasks?: readonly StartupBackgroundTask[];
   /** Run one after another, once the main page has mounted and can be used. */

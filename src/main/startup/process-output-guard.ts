@@ -4,7 +4,7 @@ const WINDOWS_BROKEN_PIPE = -4047;
 
 type Output = Pick<NodeJS.WriteStream, "on"> & { [GUARDED]?: true };
 
-export function isBrokenPipeError(error: unknown): boolean {
+function isBrokenPipeError(error: unknown): boolean {
   const { code, errno } = (error ?? {}) as NodeJS.ErrnoException;
   return code === "EPIPE" || errno === WINDOWS_BROKEN_PIPE;
 }

@@ -15,7 +15,7 @@ const DAY_MS = 86_400_000;
 const RETENTION_DAYS: readonly number[] = [7, 30, 90];
 
 /** Any other retention setting keeps everything. */
-export async function pruneHistoryAfterStartup(
+async function pruneHistoryAfterStartup(
   historyStore: Pick<HistoryStore, "pruneOlderThan">,
   days: number,
   nowMs = Date.now(),

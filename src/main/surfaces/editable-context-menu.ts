@@ -7,7 +7,7 @@ import {
 
 type ClickedSpot = Pick<ContextMenuParams, "isEditable" | "selectionText" | "editFlags">;
 
-export function buildEditMenuTemplate({
+function buildEditMenuTemplate({
   isEditable,
   selectionText,
   editFlags,

@@ -3,7 +3,7 @@ export interface RendererHealth {
   reason?: string;
 }
 
-export type RendererRecoveryErrorCode =
+type RendererRecoveryErrorCode =
   "RENDERER_NOT_READY" | "RENDERER_RECOVERY_TIMEOUT" | "RENDERER_RECOVERY_FAILED";
 
 export class RendererRecoveryError extends Error {

@@ -6,7 +6,7 @@ const DEV_SERVER_POLL_INTERVAL_MS = 1000;
 const DEV_SERVER_REQUEST_TIMEOUT_MS = 2000;
 const DEV_SERVER_CLIENT_PATH = "/@vite/client";
 
-export interface RendererReadyWait<Health extends RendererHealth> {
+interface RendererReadyWait<Health extends RendererHealth> {
   check: () => Promise<Health> | Health;
   timeoutMs: number;
   intervalMs?: number;

@@ -22,7 +22,7 @@ export function isRecoverableDevRendererFailure(
   );
 }
 
-export interface RendererLoadCoordinator<Window extends object> {
+interface RendererLoadCoordinator<Window extends object> {
   (window: Window, pageName: string): Promise<void>;
   /** A stopped navigation may never settle, so the next attempt must not wait for it. */
   cancel: (window: Window) => void;
@@ -75,7 +75,7 @@ export interface RendererWakeCheck {
 }
 
 /** While the overlay is hidden, a sibling's reload can leave its page without a picture. */
-export function shouldReloadHiddenOverlayAfterWake(
+function shouldReloadHiddenOverlayAfterWake(
   reloadedSurfaces: readonly string[],
   overlayVisible: boolean,
 ): boolean {

@@ -9,7 +9,7 @@ export interface RendererRecoveryOptions {
   healthOnly?: boolean;
 }
 
-export interface RendererSurfaceSupervisorOptions {
+interface RendererSurfaceSupervisorOptions {
   name: string;
   recover: (reason: string, options: RendererRecoveryOptions) => Promise<RendererRecoveryResult>;
   isStableResult?: (result: RendererRecoveryResult) => boolean;

@@ -237,7 +237,7 @@ export function recoverRendererWindowsAfterWake(
   return wakeRecovery;
 }
 
-export function showRendererRecoveryFailure(surfaces: readonly string[]): Promise<void> {
+function showRendererRecoveryFailure(surfaces: readonly string[]): Promise<void> {
   if (failureDialog) return failureDialog;
   if (windowState.appQuitting) return Promise.resolve();
   console.error("Renderer recovery needs attention.", { surfaces });

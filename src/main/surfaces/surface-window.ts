@@ -70,7 +70,7 @@ export function relayPageConsole(
   });
 }
 
-export interface PageFailureOptions {
+interface PageFailureOptions {
   /** Stands before each log line. */
   tag: string;
   /** What the line about a hanging page calls it. */

@@ -9,7 +9,7 @@ interface BuildConfig {
   host?: string;
 }
 
-export interface AnalyticsConfigOptions {
+interface AnalyticsConfigOptions {
   isPackaged: boolean;
   env?: NodeJS.ProcessEnv;
   loadGenerated?: () => BuildConfig;

@@ -6,7 +6,7 @@
 type Value = string | number | boolean;
 type Clean = (value: unknown) => Value | undefined;
 
-export interface CleanEvent {
+interface CleanEvent {
   event: string;
   properties: Record<string, Value>;
 }

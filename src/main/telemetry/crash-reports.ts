@@ -19,7 +19,7 @@ const INTEGRATIONS: readonly string[] = [
 
 const setting = (name: string): string => process.env[name]?.trim() ?? "";
 
-export function scrubEvent(event: unknown): DiagnosticEvent | null {
+function scrubEvent(event: unknown): DiagnosticEvent | null {
   const scrubbed = scrubDiagnosticEvent(event);
   if (!scrubbed) return null;
   const { environment } = (event as { tags?: { environment?: unknown } }).tags ?? {};

@@ -24,12 +24,12 @@ const TRIGGERS: Readonly<Record<string, string>> = {
 type Session = Pick<VoiceSessionView, "intent" | "presentation">;
 type Terminal = Pick<VoiceSessionTerminalResult, "status" | "errorMessage">;
 
-export function modeForSession({ intent, presentation }: Session): string {
+function modeForSession({ intent, presentation }: Session): string {
   if (intent !== "ask") return "dictate";
   return presentation === "panel-only" ? "copilot_chat" : "copilot";
 }
 
-export function triggerFor(trigger: { source?: string } | null | undefined): string {
+function triggerFor(trigger: { source?: string } | null | undefined): string {
   const source = trigger?.source ?? "";
   if (source.startsWith("overlay")) return "pill";
   return (Object.hasOwn(TRIGGERS, source) && TRIGGERS[source]) || "other";
@@ -40,12 +40,12 @@ function engineFor(transport: string | null | undefined): string {
   return transport === "local" || transport === "local-realtime" ? "local" : "cloud";
 }
 
-export type Outcome =
+type Outcome =
   | { kind: "finished"; warning: boolean }
   | { kind: "too-short" | "nothing-heard" | "canceled" }
   | { kind: "failed"; reason: string };
 
-export function classifyTerminal({ status, errorMessage }: Terminal): Outcome {
+function classifyTerminal({ status, errorMessage }: Terminal): Outcome {
   const message = (errorMessage ?? "").trim().toLowerCase();
   if (status === "success" || status === "warning") {
     return { kind: "finished", warning: status === "warning" };

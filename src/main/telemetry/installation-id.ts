@@ -4,7 +4,7 @@ import path from "node:path";
 
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 
-export interface InstallationIdStore {
+interface InstallationIdStore {
   get(): string;
 }
 

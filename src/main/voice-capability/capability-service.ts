@@ -15,14 +15,14 @@ import type { IpcHandlerContext } from "../app/handler-context.ts";
  * Each answers at once, as the snapshot does. A reader that throws or is not there leaves its part
  * "unknown"; platforms without such permissions answer "unsupported".
  */
-export interface VoiceCapabilityReaders {
+interface VoiceCapabilityReaders {
   getPermissions?: () => unknown;
   getTranscriptionStatus?: () => unknown;
   getCleanupStatus?: () => unknown;
   getMeetingStatus?: () => unknown;
 }
 
-export interface VoiceCapabilityService {
+interface VoiceCapabilityService {
   /** The last snapshot; built now when there is none. */
   getSnapshot(): VoiceCapabilitySnapshot;
   refresh(): VoiceCapabilitySnapshot;
@@ -69,7 +69,7 @@ export function createVoiceCapabilityService(
   return { getSnapshot: () => snapshot ?? refresh(), refresh };
 }
 
-export function buildVoiceCapabilitySnapshot(sources: CapabilitySources): VoiceCapabilitySnapshot {
+function buildVoiceCapabilitySnapshot(sources: CapabilitySources): VoiceCapabilitySnapshot {
   const { authState, config } = sources;
   const { cloudAccess, copilotAccess, meetingAccess, meetingCloudAccess } = authState.entitlements;
   const permissions = fieldsOf(sources.permissions);
@@ -110,7 +110,7 @@ export function normalizeModelState(status: unknown): ModelState {
   return state === "missing" || downloaded === false ? "missing" : "unknown";
 }
 
-export function normalizePermission(value: unknown): PermissionState {
+function normalizePermission(value: unknown): PermissionState {
   if (value === "not_granted") return "denied";
   return PERMISSION_STATES.find((state) => state === value) ?? "unknown";
 }

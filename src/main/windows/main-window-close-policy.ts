@@ -1,9 +1,9 @@
-export interface MainWindowCloseResult {
+interface MainWindowCloseResult {
   action: "close" | "hide";
   trayNoticeShown: boolean;
 }
 
-export interface MainWindowCloseRequest {
+interface MainWindowCloseRequest {
   preventDefault: () => void;
   hideWindow: () => void;
   showTrayNotice: () => void;

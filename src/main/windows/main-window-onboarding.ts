@@ -11,7 +11,7 @@ interface OnboardingWindowMode {
   suppressUnmaximize: boolean;
 }
 
-export interface MainWindowOnboardingModeResult {
+interface MainWindowOnboardingModeResult {
   success: boolean;
   enabled: boolean;
   unchanged?: true;

@@ -11,7 +11,7 @@ import {
 } from "./main-window.ts";
 import { createTrayIcon, setTrayMenu } from "./tray-icon.ts";
 
-export interface TrayMenuOptions {
+interface TrayMenuOptions {
   mainWindowVisible?: boolean;
   onShow: () => void;
   onHide: () => void;
@@ -28,7 +28,7 @@ const SETTINGS_ENTRIES: readonly [label: string, section?: SettingsSectionId][] 
   ["All settings…"],
 ];
 
-export function buildTrayMenuTemplate({
+function buildTrayMenuTemplate({
   mainWindowVisible = false,
   onShow,
   onHide,
@@ -50,7 +50,7 @@ export function buildTrayMenuTemplate({
 const escapeAccessKey = (item: MenuItemConstructorOptions): MenuItemConstructorOptions =>
   item.label ? { ...item, label: item.label.replaceAll("&", "&&") } : item;
 
-export function refreshTrayContextMenu(): void {
+function refreshTrayContextMenu(): void {
   const template = buildTrayMenuTemplate({
     mainWindowVisible: isMainWindowVisible(),
     onShow: showMainWindow,

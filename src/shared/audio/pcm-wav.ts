@@ -32,7 +32,7 @@ export function encodePcmChunksToWavBytes(
   return wav;
 }
 
-export interface WavFormat {
+interface WavFormat {
   sampleRate: number;
   channelCount: number;
   bitsPerSample: number;

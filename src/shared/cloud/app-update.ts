@@ -1,4 +1,4 @@
-export type AppUpdatePhase =
+type AppUpdatePhase =
   | "unsupported"
   | "idle"
   | "checking"

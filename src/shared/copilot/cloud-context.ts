@@ -3,7 +3,7 @@ import type { ActiveWindowInfo } from "../native/active-window-info.ts";
 import type { SelectedTextReading } from "../native/selected-text-capture.ts";
 import type { ContextStatus } from "./panel-messages.ts";
 
-export type CopilotContext = {
+type CopilotContext = {
   windowInfo?: Partial<Pick<ActiveWindowInfo, "processName" | "title">> | null;
   selectedText?: Pick<SelectedTextReading, "available" | "text"> | null;
   /** Addresses that begin with "data:image/". */

@@ -2,7 +2,7 @@ import { bridge } from "../ipc/page-bridge.ts";
 import type { PanelContextUpdateRequest } from "./panel-messages.ts";
 import { isOwnAppWindow, isUsableWindowInfo } from "./window-identity.ts";
 
-export type CopilotLaunchContext = Required<
+type CopilotLaunchContext = Required<
   Pick<PanelContextUpdateRequest, "windowInfo" | "selectedText">
 >;
 

@@ -10,7 +10,7 @@ export type WindowIdentity = Partial<
   Pick<ActiveWindowInfo, "hwnd" | "pid" | "processName" | "title">
 >;
 
-export type SourceIdentity = Partial<
+type SourceIdentity = Partial<
   Pick<PanelScreenshot, "sourceId" | "name" | "appName" | "windowTitle">
 >;
 
@@ -46,7 +46,7 @@ export function normalizeProcessKey(processName: string | null | undefined): str
     .join(" ");
 }
 
-export function matchTokens(text: string): string[] {
+function matchTokens(text: string): string[] {
   return normalizeSourceText(text)
     .split(" ")
     .filter((word) => word.length >= SHORTEST_TELLING_WORD);
@@ -68,7 +68,7 @@ export function titlesLooselyMatch(one: string, other: string): boolean {
 }
 
 /** Our own windows are never what the user asks about. */
-export function isOwnAppText(text: string | null | undefined): boolean {
+function isOwnAppText(text: string | null | undefined): boolean {
   const lowerCase = trimmed(text).toLowerCase();
   return OWN_NAMES.some((name) => lowerCase.includes(name));
 }

@@ -1,5 +1,4 @@
 import { errorMessage } from "../errors/error-message.ts";
-import { bridge } from "../ipc/page-bridge.ts";
 import { callEngineCommand } from "./engine-client.ts";
 
 function warnAbout(what: string) {
@@ -14,8 +13,4 @@ export function reportLastTranscriptionToEngine(text: string, requestId: string 
   callEngineCommand("setLastTranscription", text, requestId).catch(
     warnAbout("last transcription update"),
   );
-}
-
-export async function writeClipboardFromView(text: string): Promise<void> {
-  await bridge().writeClipboard(text);
 }

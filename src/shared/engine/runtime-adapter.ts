@@ -18,14 +18,14 @@ export interface RuntimeAdapterStore {
 
 export type RuntimeField = keyof RuntimeAdapterStore;
 
-export interface RuntimeStateChange {
+interface RuntimeStateChange {
   key: RuntimeField;
   value: RuntimeAdapterStore[RuntimeField];
   /** The live store, not a copy. */
   snapshot: RuntimeAdapterStore;
 }
 
-export type RuntimeStateListener = (change: RuntimeStateChange) => void;
+type RuntimeStateListener = (change: RuntimeStateChange) => void;
 
 export const runtimeState: RuntimeAdapterStore = {
   config: null,
@@ -40,10 +40,6 @@ export const runtimeState: RuntimeAdapterStore = {
 };
 
 const listeners = new Set<RuntimeStateListener>();
-
-export function getRuntimeSnapshot(): RuntimeAdapterStore {
-  return runtimeState;
-}
 
 export function getRuntimeField<K extends RuntimeField>(key: K): RuntimeAdapterStore[K] {
   return runtimeState[key];

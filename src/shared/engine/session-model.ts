@@ -7,10 +7,10 @@ import {
   type VoiceSessionTask,
 } from "./voice-types.ts";
 
-export const VOICE_SESSION_INTENTS = Object.freeze(["transcribe", "rewrite", "ask"] as const);
+const VOICE_SESSION_INTENTS = Object.freeze(["transcribe", "rewrite", "ask"] as const);
 export type VoiceSessionIntent = (typeof VOICE_SESSION_INTENTS)[number];
 
-export const VOICE_SESSION_PRESENTATIONS = Object.freeze([
+const VOICE_SESSION_PRESENTATIONS = Object.freeze([
   "paste-only",
   "panel-only",
   "model-selected",
@@ -59,7 +59,7 @@ export interface VoiceSessionTerminalResult {
   errorMessage: string;
 }
 
-export interface VoiceSessionTrigger {
+interface VoiceSessionTrigger {
   source: string;
   event: string;
   hotkey: string;
@@ -126,7 +126,7 @@ export function normalizeMutableVoiceSessionTask(value: unknown): VoiceSessionTa
   return VOICE_SESSION_TASKS.find((task) => task === value) ?? null;
 }
 
-export function normalizeVoiceSessionTask(
+function normalizeVoiceSessionTask(
   value: unknown,
   fallback: VoiceSessionTask = "transcription",
 ): VoiceSessionTask {
@@ -196,7 +196,7 @@ function roundedTime(value: unknown, fallback: number): number {
   return Number.isFinite(time) ? Math.round(time) : fallback;
 }
 
-export function normalizeVoiceSessionTrigger(
+function normalizeVoiceSessionTrigger(
   trigger: unknown,
   defaultTimeMs: number = Date.now(),
 ): VoiceSessionTrigger | null {

@@ -1,4 +1,4 @@
-export interface RecoveryAction {
+interface RecoveryAction {
   readonly kind: "retry" | "open-account" | "open-settings";
   readonly label: string;
 }
@@ -13,7 +13,7 @@ export interface UserFacingError {
   diagnosticText: string;
 }
 
-export interface UserFacingErrorContext {
+interface UserFacingErrorContext {
   /** Names the failed action ("history request"). Its words take part in the classification. */
   operation?: string | null | undefined;
   requestId?: string | null | undefined;

@@ -9,9 +9,9 @@ const MAX_WINDOW_TITLE_CHARS = 200;
 
 export type HistoryMode = (typeof HISTORY_MODES)[number];
 export type HistoryStatus = (typeof HISTORY_STATUSES)[number];
-export type HistoryExecutionMode = "local" | "cloud";
+type HistoryExecutionMode = "local" | "cloud";
 
-export interface HistoryWindowInfo {
+interface HistoryWindowInfo {
   processName: string;
   title: string;
   pid: number | null;
@@ -49,20 +49,20 @@ function oneOf<T extends string>(allowed: readonly T[], value: unknown): T | nul
   return allowed.find((item) => item === value) ?? null;
 }
 
-export function normalizeText(value: unknown, fallback = ""): string {
+function normalizeText(value: unknown, fallback = ""): string {
   return value === null || value === undefined ? fallback : String(value);
 }
 
-export function normalizeOptionalText(value: unknown): string | null {
+function normalizeOptionalText(value: unknown): string | null {
   return normalizeText(value).trim() || null;
 }
 
-export function normalizeIsoTimestamp(value: unknown, fallback: string): string {
+function normalizeIsoTimestamp(value: unknown, fallback: string): string {
   const date = new Date(value instanceof Date ? value : normalizeText(value).trim());
   return Number.isNaN(date.getTime()) ? fallback : date.toISOString();
 }
 
-export function normalizeNonNegativeInteger(value: unknown): number | null {
+function normalizeNonNegativeInteger(value: unknown): number | null {
   const number = readNumber(value);
   return Number.isFinite(number) && number >= 0 ? Math.floor(number) : null;
 }
@@ -75,7 +75,7 @@ export function normalizeStatus(value: unknown, fallback: HistoryStatus): Histor
   return oneOf(HISTORY_STATUSES, value) ?? fallback;
 }
 
-export function normalizeExecutionMode<F extends HistoryExecutionMode | "" = "cloud">(
+function normalizeExecutionMode<F extends HistoryExecutionMode | "" = "cloud">(
   value: unknown,
   fallback: F | "cloud" = "cloud",
 ): HistoryExecutionMode | F {
@@ -90,7 +90,7 @@ export function normalizeDictationWindowInfo(value: unknown): HistoryWindowInfo 
   return processName || title || pid ? { processName, title, pid } : null;
 }
 
-export function normalizeBytes(value: unknown): Uint8Array<ArrayBuffer> | null {
+function normalizeBytes(value: unknown): Uint8Array<ArrayBuffer> | null {
   if (value instanceof Uint8Array) return value as Uint8Array<ArrayBuffer>;
   if (isByteBlock(value)) return new Uint8Array(value as ArrayBuffer);
   if (Array.isArray(value)) return Uint8Array.from(value, readNumber);
@@ -100,7 +100,7 @@ export function normalizeBytes(value: unknown): Uint8Array<ArrayBuffer> | null {
   return null;
 }
 
-export function normalizeBinaryAttachment(
+function normalizeBinaryAttachment(
   attachment: unknown,
   defaultMimeType: string,
 ): BinaryAttachment | null {
@@ -110,7 +110,7 @@ export function normalizeBinaryAttachment(
   return { mimeType: normalizeOptionalText(attachment.mimeType) ?? defaultMimeType, bytes };
 }
 
-export function decodeBase64ToBytes(text: string): Uint8Array<ArrayBuffer> | null {
+function decodeBase64ToBytes(text: string): Uint8Array<ArrayBuffer> | null {
   try {
     const binary = atob(text);
     const bytes = new Uint8Array(binary.length);
@@ -121,7 +121,7 @@ export function decodeBase64ToBytes(text: string): Uint8Array<ArrayBuffer> | nul
   }
 }
 
-export function parseDataUrlToBinary(dataUrl: unknown): BinaryAttachment | null {
+function parseDataUrlToBinary(dataUrl: unknown): BinaryAttachment | null {
   const match = /^data:([^;]+);base64,(.+)$/.exec(normalizeText(dataUrl));
   if (!match?.[1] || !match[2]) return null;
   const bytes = decodeBase64ToBytes(match[2]);

@@ -44,7 +44,7 @@ export interface HistoryPage<Item> {
 }
 
 export type MeetingExecutionMode = "cloud" | "local";
-export type MeetingCaptureMode = "both" | "microphone";
+type MeetingCaptureMode = "both" | "microphone";
 export type MeetingDraftStatus = "recording" | "finalizing" | "recoverable" | "failed";
 
 export interface MeetingWord {
@@ -72,7 +72,7 @@ export interface MeetingUtterance {
 }
 
 export type SpeakerNames = Record<string, string>;
-export type MeetingDiagnosticsRecord = Record<string, unknown>;
+type MeetingDiagnosticsRecord = Record<string, unknown>;
 
 /** The checkpoint of a running meeting, as it is read back after a crash. */
 export interface MeetingDraft {
@@ -111,7 +111,7 @@ export interface MeetingFinalizePayload {
   errorMessage?: string | null;
 }
 
-export interface MeetingAudio {
+interface MeetingAudio {
   mimeType?: string | null;
   bytes?: Uint8Array | null;
 }
@@ -191,7 +191,7 @@ export type MeetingDraftDiscardResult = { success: true; discarded: number } | F
 
 export const ACTIVITY_KINDS = ["requests", "meetings"] as const;
 export type ActivityKind = (typeof ACTIVITY_KINDS)[number];
-export type ActivityOperation = "list" | "get" | "delete" | "clear";
+type ActivityOperation = "list" | "get" | "delete" | "clear";
 
 export interface ActivityRequest extends HistoryListParams {
   kind: ActivityKind;

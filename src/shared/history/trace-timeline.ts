@@ -1,7 +1,7 @@
 import type { VoiceSessionTask } from "../engine/voice-types.ts";
 import type { TraceDetail } from "./trace-detail.ts";
 
-export type TraceStatus = "running" | "success" | "warning" | "error" | "cancelled";
+type TraceStatus = "running" | "success" | "warning" | "error" | "cancelled";
 
 /** The request in progress, from the end of its recording on. The recorder keeps it up to date. */
 export interface LiveTraceRun {
@@ -17,15 +17,15 @@ export interface LiveTraceRun {
   traceDetails: TraceDetail[];
 }
 
-export type MilestoneState = "done" | "pending" | "not_reached" | "running" | "failed";
+type MilestoneState = "done" | "pending" | "not_reached" | "running" | "failed";
 
-export interface TraceMilestoneStage extends TraceDetail {
+interface TraceMilestoneStage extends TraceDetail {
   /** Stages that ran at the same time lie in different lanes, counted from 0. */
   parallelLane: number;
   isParallel: boolean;
 }
 
-export interface TraceMilestone {
+interface TraceMilestone {
   key: string;
   label: string;
   startedAt: string;
@@ -35,7 +35,7 @@ export interface TraceMilestone {
   details: TraceMilestoneStage[];
 }
 
-export interface TraceTimeline {
+interface TraceTimeline {
   startedAt: string;
   completedAt: string;
   durationMs: number;
@@ -45,7 +45,7 @@ export interface TraceTimeline {
   details: TraceDetail[];
 }
 
-export interface TracePanelMilestone {
+interface TracePanelMilestone {
   key: string;
   label: string;
   state: MilestoneState;

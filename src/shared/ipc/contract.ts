@@ -603,7 +603,7 @@ export interface RendererHealthSnapshot {
 }
 
 type Contract = typeof IPC_CONTRACT;
-export type IpcChannel = keyof Contract;
+type IpcChannel = keyof Contract;
 
 type Carried<Channel extends IpcChannel> = NonNullable<Contract[Channel]["carries"]>;
 type ChannelsCarrying<Shape> = {
@@ -622,10 +622,6 @@ export type MessageOf<Channel extends SendChannelName> =
   Carried<Channel> extends { message: infer Args extends readonly unknown[] } ? Args : never;
 export type PayloadOf<Channel extends EventChannelName> =
   Carried<Channel> extends { payload: infer Payload } ? Payload : never;
-
-export const IPC_CHANNELS = Object.freeze(
-  Object.fromEntries(Object.keys(IPC_CONTRACT).map((channel) => [channel, channel])),
-) as { readonly [Channel in IpcChannel]: Channel };
 
 export function getIpcDescriptor(channel: string): IpcDescriptor | undefined {
   return Object.hasOwn(IPC_CONTRACT, channel) ? IPC_CONTRACT[channel as IpcChannel] : undefined;

@@ -3,7 +3,7 @@ import { type ArgumentsValidator, boundedArgs } from "./validators.ts";
 
 type Surfaces = readonly RendererSurface[];
 
-export type IpcDirection = "invoke" | "send" | "event" | readonly ["send", "event"];
+type IpcDirection = "invoke" | "send" | "event" | readonly ["send", "event"];
 
 /** What the registry enforces for one channel. */
 export interface IpcDescriptor {
@@ -16,23 +16,22 @@ export interface IpcDescriptor {
 
 // The rows below also carry, as types only, what travels. `carries` never exists at run time.
 
-export interface InvokeChannel<Args extends readonly unknown[], Reply> extends IpcDescriptor {
+interface InvokeChannel<Args extends readonly unknown[], Reply> extends IpcDescriptor {
   readonly direction: "invoke";
   readonly carries?: { request: Args; reply: Reply };
 }
 
-export interface SendChannel<Args extends readonly unknown[]> extends IpcDescriptor {
+interface SendChannel<Args extends readonly unknown[]> extends IpcDescriptor {
   readonly direction: "send";
   readonly carries?: { message: Args };
 }
 
-export interface EventChannel<Payload> extends IpcDescriptor {
+interface EventChannel<Payload> extends IpcDescriptor {
   readonly direction: "event";
   readonly carries?: { payload: Payload };
 }
 
-export interface BidirectionalChannel<Args extends readonly unknown[], Payload>
-  extends IpcDescriptor {
+interface BidirectionalChannel<Args extends readonly unknown[], Payload> extends IpcDescriptor {
   readonly direction: readonly ["send", "event"];
   readonly inboundSurfaces: Surfaces;
   readonly outboundSurfaces: Surfaces;

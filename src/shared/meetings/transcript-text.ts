@@ -6,7 +6,7 @@ const PAUSE_BETWEEN_PARAGRAPHS_S = 8;
 const FULL_PARAGRAPH_LENGTH = 900;
 const UNNAMED_SPEAKER = "Speaker A";
 
-export interface TranscriptOptions {
+interface TranscriptOptions {
   identifySpeakers?: boolean;
 }
 

@@ -15,7 +15,7 @@ export type ModelInstallProgress = {
   label?: string;
 };
 
-export type ModelInstallState =
+type ModelInstallState =
   "ready" | "paused" | "not-installed" | "downloading" | "verifying" | "installing";
 
 export type ModelInstallStatus = {
@@ -48,7 +48,7 @@ export type ModelStatusAnswer =
   /** Nobody is signed in, or the files can't be read. */
   | { downloaded: false; modelId?: string; modelSize?: string; error: string };
 
-export type ModelInspectionOutcome =
+type ModelInspectionOutcome =
   "healthy" | "update-available" | "repair-needed" | "not-installed" | "check-failed";
 
 export type ModelInspection = { outcome: ModelInspectionOutcome; error?: string };

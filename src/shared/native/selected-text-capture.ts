@@ -1,6 +1,6 @@
 import type { ActiveWindowInfo } from "./active-window-info.ts";
 
-export type SelectedTextStatus = "ok" | "empty" | "unsupported" | "error" | "source_changed";
+type SelectedTextStatus = "ok" | "empty" | "unsupported" | "error" | "source_changed";
 
 export type SelectedTextReading = {
   status: SelectedTextStatus;

@@ -26,7 +26,7 @@ export interface OverlayConfig {
 
 const MIN_OPACITY = 0.1;
 
-export function normalizeOverlayIdleSnoozedUntilMs(value: unknown): number {
+function normalizeOverlayIdleSnoozedUntilMs(value: unknown): number {
   const untilMs = readNumber(value);
   return Number.isFinite(untilMs) && untilMs > 0 ? Math.round(untilMs) : 0;
 }

@@ -14,9 +14,9 @@ export interface Rectangle extends Size {
 export type OverlayPreviewWidthMode = "standard" | "wide" | "extra-wide";
 
 export const BASE_OVERLAY_GEOMETRY = OVERLAY_BASELINES.geometry;
-export const BASE_OVERLAY_METRICS = OVERLAY_BASELINES.metrics;
+const BASE_OVERLAY_METRICS = OVERLAY_BASELINES.metrics;
 
-export const OVERLAY_PREVIEW_BASE_WIDTHS = Object.freeze({
+const OVERLAY_PREVIEW_BASE_WIDTHS = Object.freeze({
   standard: BASE_OVERLAY_GEOMETRY.livePreview.width,
   wide: 480,
   "extra-wide": 640,
@@ -39,7 +39,7 @@ export function normalizeOverlayPreviewWidthMode(value: unknown): OverlayPreview
   return value === "wide" || value === "extra-wide" ? value : "standard";
 }
 
-export function normalizeOverlayScale(scale: unknown = OVERLAY_MIN_SCALE): number {
+function normalizeOverlayScale(scale: unknown = OVERLAY_MIN_SCALE): number {
   const number = Number(scale);
   if (!Number.isFinite(number)) return OVERLAY_MIN_SCALE;
   return Math.min(OVERLAY_MAX_SCALE, Math.max(OVERLAY_MIN_SCALE, number));

@@ -14,14 +14,14 @@ export interface OverlayToastTiming {
   updatedAtMs: number;
 }
 
-export interface OverlayToastPayload {
+interface OverlayToastPayload {
   phase: "toast";
   mode: "none";
   text: "";
   overlay: { toast: OverlayToast & { timing: OverlayToastTiming } };
 }
 
-export interface OverlayIdlePayload {
+interface OverlayIdlePayload {
   phase: "idle";
   mode: "none";
   text: "";

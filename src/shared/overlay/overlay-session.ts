@@ -67,11 +67,11 @@ export type IndicatorState = Pick<OverlaySession, "phase" | "mode"> &
 
 const ACTIVE_PHASES: readonly unknown[] = ["starting", "recording", "processing"];
 
-export function isOverlayPhase(value: unknown): value is OverlayPhase {
+function isOverlayPhase(value: unknown): value is OverlayPhase {
   return (OVERLAY_PHASES as readonly unknown[]).includes(value);
 }
 
-export function isOverlayMode(value: unknown): value is OverlayMode {
+function isOverlayMode(value: unknown): value is OverlayMode {
   return (OVERLAY_MODES as readonly unknown[]).includes(value);
 }
 

@@ -101,7 +101,7 @@ function repairSpacing(text: string): string {
     .replace(/^ | $/gm, "");
 }
 
-export type CleanupOptions = {
+type CleanupOptions = {
   applyReplace?: boolean;
   applyFillerWords?: boolean;
   applyFillerSounds?: boolean;

@@ -45,11 +45,11 @@ function wholePixels(value: unknown, fallback: number, min: number, max: number)
   return Math.min(max, Math.max(min, Math.round(pixels)));
 }
 
-export function sanitizeMeetingCaptureMode(value: unknown): MeetingCaptureMode {
+function sanitizeMeetingCaptureMode(value: unknown): MeetingCaptureMode {
   return choice(value, ["microphone"], "both");
 }
 
-export function sanitizeMeetingIdentifySpeakers(value: unknown): boolean {
+function sanitizeMeetingIdentifySpeakers(value: unknown): boolean {
   return value !== false;
 }
 

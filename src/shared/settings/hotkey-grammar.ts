@@ -81,7 +81,7 @@ const CAPTURE_CODE_ALIASES = new Map([
 ]);
 
 /** Shortcuts that editors, browsers and the system need, in canonical form. */
-export const BLOCKED_COMBINATIONS: ReadonlySet<string> = new Set([
+const BLOCKED_COMBINATIONS: ReadonlySet<string> = new Set([
   "Ctrl",
   ..."VCXZYRAFGOSPNTW=-BIUK".split("").map((key) => `Ctrl+${key}`),
   "Ctrl+Backspace",
@@ -111,7 +111,7 @@ export const BLOCKED_COMBINATIONS: ReadonlySet<string> = new Set([
 
 export type HotkeyField = keyof HotkeySettings;
 
-export type HotkeyErrorCode =
+type HotkeyErrorCode =
   | "invalid_key"
   | "duplicate_side"
   | "duplicate_key"
@@ -122,17 +122,16 @@ export type HotkeyErrorCode =
   | "invalid_latch"
   | "in_use";
 
-export type HotkeyRefusal = {
+type HotkeyRefusal = {
   valid: false;
   code: HotkeyErrorCode;
   message: string;
   field?: HotkeyField;
 };
 
-export type KeysValidationResult =
-  { valid: true; keys: string[]; canonical: string } | HotkeyRefusal;
+type KeysValidationResult = { valid: true; keys: string[]; canonical: string } | HotkeyRefusal;
 
-export type HotkeyValidationResult =
+type HotkeyValidationResult =
   | {
       valid: true;
       settings: HotkeySettings;
@@ -155,7 +154,7 @@ function isModifier(token: string): boolean {
   return HOTKEY_MODIFIERS.some((modifier) => modifier === token);
 }
 
-export function normalizeHotkeyToken(value: unknown): string {
+function normalizeHotkeyToken(value: unknown): string {
   const name = typeof value === "string" ? value.trim() : "";
   const known = TOKEN_ALIASES.get(name.toLowerCase()) ?? PUNCTUATION.get(name.toLowerCase());
   if (known) return known;
@@ -171,7 +170,7 @@ export function parseHotkey(value: unknown): string[] {
   return normalizeParts(splitShortcut(value));
 }
 
-export function canonicalizeParts(parts: readonly unknown[]): string {
+function canonicalizeParts(parts: readonly unknown[]): string {
   const tokens = normalizeParts(parts);
   return [
     ...HOTKEY_MODIFIERS.filter((modifier) => tokens.includes(modifier)),
@@ -221,7 +220,7 @@ function blockedMessage(canonical: string): string {
   return `This shortcut is not allowed: ${canonical}.`;
 }
 
-export function validateKeys(
+function validateKeys(
   value: unknown,
   field: HotkeyField,
   minimum: number,

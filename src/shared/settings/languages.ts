@@ -40,9 +40,9 @@ const LANGUAGE_TABLE = [
 export type WhisperLanguageCode = (typeof LANGUAGE_TABLE)[number]["code"];
 export type WhisperLanguageCodeWithAuto = WhisperLanguageCode | "auto";
 export type TranslationLanguageCode = Exclude<WhisperLanguageCode, "hinglish">;
-export type TranscriptionLanguageOption = LanguageRow & { code: WhisperLanguageCode };
+type TranscriptionLanguageOption = LanguageRow & { code: WhisperLanguageCode };
 
-export type TranscriptionLanguageSelection = {
+type TranscriptionLanguageSelection = {
   language: WhisperLanguageCodeWithAuto;
   languageHints: WhisperLanguageCode[];
   expectedLanguages: string[];
@@ -65,14 +65,7 @@ export const WHISPER_LANGUAGE_CODES_WITH_AUTO: readonly WhisperLanguageCodeWithA
 export const TRANSLATION_LANGUAGE_CODES: readonly TranslationLanguageCode[] =
   WHISPER_LANGUAGE_CODES.filter((code) => code !== "hinglish");
 
-/** Maps, not records: a code comes from outside and must not find "constructor". */
-export const WHISPER_PROVIDER_LANGUAGE_BY_CODE: ReadonlyMap<string, string> = new Map(
-  WHISPER_LANGUAGE_OPTIONS.flatMap((row) =>
-    row.providerLanguage ? [[row.code, row.providerLanguage]] : [],
-  ),
-);
-
-export const NEMOTRON_LANGUAGE_BY_CODE: ReadonlyMap<string, string> = new Map(
+const NEMOTRON_LANGUAGE_BY_CODE: ReadonlyMap<string, string> = new Map(
   WHISPER_LANGUAGE_OPTIONS.map((row) => [row.code, row.nemotronLanguage]),
 );
 
@@ -92,7 +85,7 @@ export function sanitizeWhisperLanguage(value: unknown, fallback = "en"): string
   return findOption(value)?.code ?? fallback;
 }
 
-export function resolveWhisperProviderLanguage(value: unknown): string {
+function resolveWhisperProviderLanguage(value: unknown): string {
   const option = findOption(value);
   return option ? (option.providerLanguage ?? option.code) : "";
 }
@@ -103,7 +96,7 @@ export function normalizeWhisperLanguageHints(value: unknown): WhisperLanguageCo
   return [...new Set(codes)];
 }
 
-export function expandWhisperLanguageHints(value: unknown): string[] {
+function expandWhisperLanguageHints(value: unknown): string[] {
   const expanded = normalizeWhisperLanguageHints(value).flatMap(
     (code) => findOption(code)?.expandsTo ?? [resolveWhisperProviderLanguage(code)],
   );

@@ -1,22 +1,22 @@
 import { isRecord } from "../value-limits.ts";
 
-export const VOICE_INTENTS = ["transcribe", "rewrite", "ask"] as const;
-export const VOICE_PRESENTATIONS = ["paste-only", "panel-only", "model-selected"] as const;
-export const VOICE_FEATURES = ["dictation", "copilot", "meeting"] as const;
-export const VOICE_ROUTES = ["local", "cloud"] as const;
-export const VOICE_ROUTE_POLICIES = ["configured", "cloud-required"] as const;
+const VOICE_INTENTS = ["transcribe", "rewrite", "ask"] as const;
+const VOICE_PRESENTATIONS = ["paste-only", "panel-only", "model-selected"] as const;
+const VOICE_FEATURES = ["dictation", "copilot", "meeting"] as const;
+const VOICE_ROUTES = ["local", "cloud"] as const;
+const VOICE_ROUTE_POLICIES = ["configured", "cloud-required"] as const;
 export const PERMISSION_STATES = ["granted", "denied", "unknown", "unsupported"] as const;
 const MODEL_STATES = ["ready", "missing", "downloading", "failed", "unknown"] as const;
 const CAPTURE_MODES = ["microphone", "both"] as const;
 
-export type VoiceIntent = (typeof VOICE_INTENTS)[number];
-export type VoicePresentation = (typeof VOICE_PRESENTATIONS)[number];
-export type VoiceFeature = (typeof VOICE_FEATURES)[number];
-export type VoiceRoute = (typeof VOICE_ROUTES)[number];
-export type VoiceRoutePolicy = (typeof VOICE_ROUTE_POLICIES)[number];
+type VoiceIntent = (typeof VOICE_INTENTS)[number];
+type VoicePresentation = (typeof VOICE_PRESENTATIONS)[number];
+type VoiceFeature = (typeof VOICE_FEATURES)[number];
+type VoiceRoute = (typeof VOICE_ROUTES)[number];
+type VoiceRoutePolicy = (typeof VOICE_ROUTE_POLICIES)[number];
 export type PermissionState = (typeof PERMISSION_STATES)[number];
 export type ModelState = (typeof MODEL_STATES)[number];
-export type VoiceCaptureMode = (typeof CAPTURE_MODES)[number];
+type VoiceCaptureMode = (typeof CAPTURE_MODES)[number];
 
 /** What the account, the settings, the installed models and the platform allow at one moment. */
 export interface VoiceCapabilitySnapshot {
@@ -50,7 +50,7 @@ export interface VoiceStartRequest {
   captureMode?: VoiceCaptureMode;
 }
 
-export interface VoiceStartBlocker {
+interface VoiceStartBlocker {
   code:
     | "capability-unknown"
     | "settings-required"
@@ -67,7 +67,7 @@ export interface VoiceStartBlocker {
   action: "retry" | "open-settings" | "sign-in" | "request-permission" | "download-model";
 }
 
-export interface ReadyVoiceStartPlan {
+interface ReadyVoiceStartPlan {
   ready: true;
   feature: VoiceFeature;
   intent: VoiceIntent;

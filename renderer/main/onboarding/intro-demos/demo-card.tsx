@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { Card } from "../../../ui/card.tsx";
 
-export interface DemoCardProps {
+interface DemoCardProps {
   title: ReactNode;
   status?: ReactNode;
   children: ReactNode;

@@ -80,7 +80,7 @@ function ReferralCard({ shareUrl, joinedCount, qualifiedCount }: AccountProfile[
   );
 }
 
-export interface AccountSettingsPageProps extends ResettablePageProps {
+interface AccountSettingsPageProps extends ResettablePageProps {
   onAccountSignIn: () => void;
 }
 

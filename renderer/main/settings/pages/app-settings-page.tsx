@@ -52,7 +52,7 @@ function ThemeMenu({
   );
 }
 
-export interface AppSettingsPageProps extends ResettablePageProps {
+interface AppSettingsPageProps extends ResettablePageProps {
   onReplayTutorial: () => void;
 }
 

@@ -18,7 +18,7 @@ const RETENTIONS: readonly [HistoryRetentionDays, string][] = [
   [0, "Until deleted"],
 ];
 
-export type PrivacySettingsPageProps = ResettablePageProps & DeleteDataCardProps;
+type PrivacySettingsPageProps = ResettablePageProps & DeleteDataCardProps;
 
 export function PrivacySettingsPage(props: PrivacySettingsPageProps) {
   const { onNavigate, onMeetingHistory, ...page } = props;

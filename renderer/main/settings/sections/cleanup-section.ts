@@ -17,7 +17,7 @@ const STORED_DASHES = new Map([
 
 const clampInstructions = (text: string) => text.trim().slice(0, MAX_INSTRUCTIONS_CHARS);
 
-export function toEditorReplaceRows(rule: CleanupReplaceRule): CleanupEditorRow[] {
+function toEditorReplaceRows(rule: CleanupReplaceRule): CleanupEditorRow[] {
   const { pattern, replace } = rule;
   const wholeWord =
     pattern.length > 2 * WORD_EDGE.length &&
@@ -56,7 +56,7 @@ function toStoredRule({
   };
 }
 
-export const parseWordListText = (text: string): string[] =>
+const parseWordListText = (text: string): string[] =>
   normalizeVocabularyHints(text.split(/[\r\n,]+/));
 
 export const cleanupSection: SettingsSection<CleanupEditorDraft> = {
