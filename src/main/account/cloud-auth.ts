@@ -53,15 +53,13 @@ export function isUnauthorizedHttpStatus(value: unknown): boolean {
   return Number(value) === 401;
 }
 
-type LlmRun = { success: boolean; llmDiagnostics?: { httpStatus?: number | null } | null };
-
-/** Runs once more, under a new token, what the service refused as unauthorised. */
-export async function runWithCloudAuthRetry<Result extends LlmRun>(
+/** Sends once more, under a new token, what the service refused as unauthorised. */
+export async function runWithCloudAuthRetry(
   ctx: AccountContext,
-  runner: (headers: Record<string, string>) => Promise<Result>,
-): Promise<Result> {
-  const result = await runner(resolveCloudAuthHeaders(ctx));
-  if (result.success || !isUnauthorizedHttpStatus(result.llmDiagnostics?.httpStatus)) return result;
+  send: () => Promise<Response>,
+): Promise<Response> {
+  const response = await send();
+  if (!isUnauthorizedHttpStatus(response.status)) return response;
   const refreshed = await refreshCloudAuth(ctx);
-  return refreshed?.isAuthenticated ? runner(resolveCloudAuthHeaders(ctx)) : result;
+  return refreshed?.isAuthenticated ? send() : response;
 }

@@ -13,11 +13,7 @@ import {
 } from "../../shared/cloud/protocol.ts";
 import { combineUrl } from "../../shared/cloud/service-address.ts";
 import { parseJsonSafe } from "../../shared/parse-json-safe.ts";
-import {
-  isUnauthorizedHttpStatus,
-  refreshCloudAuth,
-  resolveCloudAuthHeaders,
-} from "../account/cloud-auth.ts";
+import { resolveCloudAuthHeaders, runWithCloudAuthRetry } from "../account/cloud-auth.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
 import { createInstallationIdStore } from "../telemetry/installation-id.ts";
@@ -55,11 +51,7 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
       });
 
     await ctx.ensureFreshCloudAuth(AUTH_WAIT);
-    let response = await post();
-    if (isUnauthorizedHttpStatus(response.status)) {
-      const refreshed = await refreshCloudAuth(ctx);
-      if (refreshed?.isAuthenticated) response = await post();
-    }
+    const response = await runWithCloudAuthRetry(ctx, post);
     const answer = parseJsonSafe(await response.text());
     if (!response.ok) throw toFailure(response.status, answer);
     // Not checked here: the engine, which uses it, refuses an answer that lacks anything.

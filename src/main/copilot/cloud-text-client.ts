@@ -9,11 +9,7 @@ import type { LlmDiagnostics } from "../../shared/copilot/panel-messages.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import { fieldsOf } from "../../shared/settings/fields-of.ts";
 import { trimmed } from "../../shared/trimmed.ts";
-import {
-  isUnauthorizedHttpStatus,
-  refreshCloudAuth,
-  resolveCloudAuthHeaders,
-} from "../account/cloud-auth.ts";
+import { resolveCloudAuthHeaders, runWithCloudAuthRetry } from "../account/cloud-auth.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import { electronNetFetch } from "../cloud/cloud-fetch.ts";
 import { consumeSseResponse } from "../cloud/sse-response.ts";
@@ -78,7 +74,7 @@ async function post(
   const address = resolveCloudAddress(ctx, CLOUD_PATHS.text, "LLM");
   const requestId = `desktop-${Date.now()}-${Math.random().toString(36).slice(2)}`;
   const body: CloudTextRequest = { requestId, input };
-  const send = () =>
+  return runWithCloudAuthRetry(ctx, () =>
     electronNetFetch(address, {
       method: "POST",
       headers: {
@@ -88,11 +84,8 @@ async function post(
       },
       body: JSON.stringify(body),
       signal,
-    });
-  const response = await send();
-  if (!isUnauthorizedHttpStatus(response.status)) return response;
-  const refreshed = await refreshCloudAuth(ctx);
-  return refreshed?.isAuthenticated ? send() : response;
+    }),
+  );
 }
 
 function assertTerminalResult({ schemaVersion, workflow, output }: V2Result): void {
