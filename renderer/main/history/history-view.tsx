@@ -1,10 +1,10 @@
 import { RefreshCw, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../ui/tabs.tsx";
-import { FeatureLockOverlay } from "../layout/feature-lock-overlay.tsx";
+import { SignedInTab } from "../account/signed-in-tab.tsx";
 import { IconActionButton } from "../layout/icon-action-button.tsx";
 import { LoadingText, loadOnDemand } from "../layout/load-on-demand.tsx";
-import { TabPanel } from "../layout/tab-panel.tsx";
+import { handleSelectHistoryTab } from "../state/main-view-navigation.ts";
 import { type HistoryTabId, mainViewStore, normalizeHistoryTab } from "../state/main-view-store.ts";
 import { MeetingRecoveryDraftCard } from "./meeting-recovery-draft-card.tsx";
 import { useHistoryToolbarActions } from "./use-history-toolbar-actions.ts";
@@ -43,13 +43,8 @@ function Toolbar({ tab }: { tab: HistoryTabId }) {
   );
 }
 
-export interface HistoryViewProps {
-  onFeatureLockSignIn: () => void;
-  onSelectHistoryTab: (tab: HistoryTabId) => void;
-}
-
 /** What was said and what was met about. Each list comes when it is first shown, and then stays. */
-export default function HistoryView({ onFeatureLockSignIn, onSelectHistoryTab }: HistoryViewProps) {
+export default function HistoryView() {
   const isActive = mainViewStore((view) => view.activeTab === "history");
   const isLocked = mainViewStore((view) => view.tabLocks.history);
   const tab = mainViewStore((view) => view.activeHistoryTab);
@@ -59,60 +54,55 @@ export default function HistoryView({ onFeatureLockSignIn, onSelectHistoryTab }:
   const isShown = (id: HistoryTabId) => isActive && !isLocked && tab === id;
 
   return (
-    <TabPanel active={isActive} id="view-history" role="tabpanel" aria-labelledby="tab-history">
-      <FeatureLockOverlay
-        hidden={!isLocked}
-        title="Sign in to access History"
-        description="Request and meeting history are available for signed-in users."
-        onSignIn={onFeatureLockSignIn}
+    <SignedInTab
+      tab="history"
+      name="History"
+      description="Request and meeting history are available for signed-in users."
+    >
+      <Tabs
+        value={tab}
+        onValueChange={(id) => handleSelectHistoryTab(normalizeHistoryTab(id))}
+        activationMode="manual"
+        className="flex min-h-0 flex-1 flex-col"
       >
-        <Tabs
-          value={tab}
-          onValueChange={(id) => onSelectHistoryTab(normalizeHistoryTab(id))}
-          activationMode="manual"
-          className="flex min-h-0 flex-1 flex-col"
-        >
-          <div className="flex items-center justify-between px-3 pt-3 pr-6">
-            <TabsList variant="line" aria-label="History types">
-              <TabsTrigger variant="line" value="requests">
-                Requests
-              </TabsTrigger>
-              <TabsTrigger variant="line" value="meetings">
-                Meetings
-              </TabsTrigger>
-            </TabsList>
-            <Toolbar tab={tab} />
-          </div>
-          <TabsContent forceMount tabIndex={-1} value="requests" className={TAB_LOOK}>
-            {visited.has("requests") && (
-              <HistoryRequestsPanel
-                isActive={isShown("requests")}
-                historyRefreshNonce={signals.historyRequestsRefreshSignal.nonce}
-                historyRefreshAutoSelectLatest={
-                  signals.historyRequestsRefreshSignal.autoSelectLatest
-                }
-                historyClearNonce={signals.historyRequestsClearNonce}
-              />
-            )}
-          </TabsContent>
-          <TabsContent forceMount tabIndex={-1} value="meetings" className={TAB_LOOK}>
-            {visited.has("meetings") && (
-              <>
-                <MeetingRecoveryDraftCard isActive={isShown("meetings")} />
+        <div className="flex items-center justify-between px-3 pt-3 pr-6">
+          <TabsList variant="line" aria-label="History types">
+            <TabsTrigger variant="line" value="requests">
+              Requests
+            </TabsTrigger>
+            <TabsTrigger variant="line" value="meetings">
+              Meetings
+            </TabsTrigger>
+          </TabsList>
+          <Toolbar tab={tab} />
+        </div>
+        <TabsContent forceMount tabIndex={-1} value="requests" className={TAB_LOOK}>
+          {visited.has("requests") && (
+            <HistoryRequestsPanel
+              isActive={isShown("requests")}
+              historyRefreshNonce={signals.historyRequestsRefreshSignal.nonce}
+              historyRefreshAutoSelectLatest={signals.historyRequestsRefreshSignal.autoSelectLatest}
+              historyClearNonce={signals.historyRequestsClearNonce}
+            />
+          )}
+        </TabsContent>
+        <TabsContent forceMount tabIndex={-1} value="meetings" className={TAB_LOOK}>
+          {visited.has("meetings") && (
+            <>
+              <MeetingRecoveryDraftCard isActive={isShown("meetings")} />
 
-                <HistoryMeetingsPanel
-                  isActive={isShown("meetings")}
-                  historyRefreshNonce={signals.historyMeetingsRefreshSignal.nonce}
-                  historyRefreshAutoSelectLatest={
-                    signals.historyMeetingsRefreshSignal.autoSelectLatest
-                  }
-                  historyClearNonce={signals.historyMeetingsClearNonce}
-                />
-              </>
-            )}
-          </TabsContent>
-        </Tabs>
-      </FeatureLockOverlay>
-    </TabPanel>
+              <HistoryMeetingsPanel
+                isActive={isShown("meetings")}
+                historyRefreshNonce={signals.historyMeetingsRefreshSignal.nonce}
+                historyRefreshAutoSelectLatest={
+                  signals.historyMeetingsRefreshSignal.autoSelectLatest
+                }
+                historyClearNonce={signals.historyMeetingsClearNonce}
+              />
+            </>
+          )}
+        </TabsContent>
+      </Tabs>
+    </SignedInTab>
   );
 }

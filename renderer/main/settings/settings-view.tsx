@@ -7,8 +7,7 @@ import { classNames } from "../../ui/class-names.ts";
 import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
 import { FOCUS_RING } from "../../ui/focus-ring.ts";
 import { Sheet, SheetContent, SheetDescription, SheetHeader, SheetTitle } from "../../ui/sheet.tsx";
-import { FeatureLockOverlay } from "../layout/feature-lock-overlay.tsx";
-import { TabPanel } from "../layout/tab-panel.tsx";
+import { SignedInTab } from "../account/signed-in-tab.tsx";
 import { mainViewStore } from "../state/main-view-store.ts";
 import { AccountSettingsPage } from "./pages/account-settings-page.tsx";
 import { AppSettingsPage } from "./pages/app-settings-page.tsx";
@@ -28,8 +27,6 @@ import { SettingsSaveBar } from "./settings-save-bar.tsx";
 import { useSettingsPageSwitch } from "./use-settings-page-switch.ts";
 
 export interface SettingsViewProps {
-  onFeatureLockSignIn: () => void;
-  onAccountSignIn: () => void;
   onReplayTutorial: () => void;
   onMeetingHistory: () => void;
 }
@@ -46,14 +43,8 @@ function usePageStart(page: SettingsSectionId) {
 }
 
 /** The Settings tab: all pages side by side, one of them shown. */
-export default function SettingsView({
-  onFeatureLockSignIn,
-  onAccountSignIn,
-  onReplayTutorial,
-  onMeetingHistory,
-}: SettingsViewProps) {
+export default function SettingsView({ onReplayTutorial, onMeetingHistory }: SettingsViewProps) {
   const isActive = mainViewStore((view) => view.activeTab === "settings");
-  const isLocked = mainViewStore((view) => view.tabLocks.settings);
   const { page, section, isDirty, pendingPage, select, stay, leave } =
     useSettingsPageSwitch(isActive);
   const [isNavOpen, setNavOpen] = useState(false);
@@ -67,92 +58,88 @@ export default function SettingsView({
   const shared = { onOpenResetDialog: () => setResetScope("page") };
 
   return (
-    <TabPanel active={isActive} id="view-settings" role="tabpanel" aria-labelledby="tab-settings">
-      <FeatureLockOverlay
-        hidden={!isLocked}
-        title="Sign in to access Settings"
-        description="Cloud and advanced settings are available after sign-in."
-        onSignIn={onFeatureLockSignIn}
-      >
-        <div className="flex min-h-0 flex-1 flex-col md:flex-row">
-          <aside className="hidden w-[230px] shrink-0 overflow-y-auto border-r p-4 md:block">
-            <SettingsNav activePage={page} onSelect={choose} />
-          </aside>
-          <div className="flex items-center gap-3 border-b px-4 py-2 md:hidden">
-            <Button variant="outline" size="sm" onClick={() => setNavOpen(true)}>
-              <PanelLeft className="size-4" />
-              Sections
-            </Button>
-            <span className="font-medium text-sm">{label}</span>
-          </div>
-          <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
-            <div
-              ref={pages}
-              tabIndex={-1}
-              className={classNames(
-                FOCUS_RING,
-                "flex-1 overflow-y-auto scroll-pb-24 px-6 pt-8 pb-24 -outline-offset-2 [scrollbar-gutter:stable]",
-              )}
-            >
-              <div className="mx-auto max-w-[980px]">
-                <AccountSettingsPage
-                  isActive={shows("account")}
-                  onOpenResetDialog={() => setResetScope("all")}
-                  onAccountSignIn={onAccountSignIn}
-                />
-                <StatsSettingsPage isActive={shows("stats")} />
-                <ProfileSettingsPage isActive={shows("user-context")} {...shared} />
-                <TextCleanupSettingsPage isActive={shows("text-cleanup")} {...shared} />
-                <OutputSettingsPage isActive={shows("output")} {...shared} />
-                <DictationModeSettingsPage isActive={shows("transcription")} {...shared} />
-                <CopilotModeSettingsPage isActive={shows("copilot")} {...shared} />
-                <MeetingsSettingsPage isActive={shows("meeting")} {...shared} />
-                <HotkeysSettingsPage isActive={shows("hotkeys")} {...shared} />
-                <PrivacySettingsPage
-                  isActive={shows("privacy")}
-                  onNavigate={choose}
-                  onMeetingHistory={onMeetingHistory}
-                  {...shared}
-                />
-                <AppSettingsPage
-                  isActive={shows("app")}
-                  onReplayTutorial={onReplayTutorial}
-                  {...shared}
-                />
-              </div>
-            </div>
-            {isDirty && section && <SettingsSaveBar key={page} page={page} section={section} />}
-          </div>
+    <SignedInTab
+      tab="settings"
+      name="Settings"
+      description="Cloud and advanced settings are available after sign-in."
+    >
+      <div className="flex min-h-0 flex-1 flex-col md:flex-row">
+        <aside className="hidden w-[230px] shrink-0 overflow-y-auto border-r p-4 md:block">
+          <SettingsNav activePage={page} onSelect={choose} />
+        </aside>
+        <div className="flex items-center gap-3 border-b px-4 py-2 md:hidden">
+          <Button variant="outline" size="sm" onClick={() => setNavOpen(true)}>
+            <PanelLeft className="size-4" />
+            Sections
+          </Button>
+          <span className="font-medium text-sm">{label}</span>
         </div>
-        <Sheet open={isNavOpen} onOpenChange={setNavOpen}>
-          <SheetContent side="left" className="w-[280px]">
-            <SheetHeader className="sr-only">
-              <SheetTitle>Settings sections</SheetTitle>
-              <SheetDescription>Choose a settings page.</SheetDescription>
-            </SheetHeader>
-            <SettingsNav activePage={page} onSelect={choose} />
-          </SheetContent>
-        </Sheet>
-        <ConfirmDialog
-          open={pendingPage !== null}
-          title="Discard unsaved changes?"
-          description={`You have unsaved changes in ${label}. Leaving this section will discard them.`}
-          cancelLabel="Stay here"
-          action={
-            <AlertDialogAction
-              variant="destructive"
-              onClick={() => {
-                leave();
-                setNavOpen(false);
-              }}
-            >
-              Discard and continue
-            </AlertDialogAction>
-          }
-          onClose={stay}
-        />
-        <SettingsResetDialog page={page} scope={resetScope} onScopeChange={setResetScope} />
-      </FeatureLockOverlay>
-    </TabPanel>
+        <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
+          <div
+            ref={pages}
+            tabIndex={-1}
+            className={classNames(
+              FOCUS_RING,
+              "flex-1 overflow-y-auto scroll-pb-24 px-6 pt-8 pb-24 -outline-offset-2 [scrollbar-gutter:stable]",
+            )}
+          >
+            <div className="mx-auto max-w-[980px]">
+              <AccountSettingsPage
+                isActive={shows("account")}
+                onOpenResetDialog={() => setResetScope("all")}
+              />
+              <StatsSettingsPage isActive={shows("stats")} />
+              <ProfileSettingsPage isActive={shows("user-context")} {...shared} />
+              <TextCleanupSettingsPage isActive={shows("text-cleanup")} {...shared} />
+              <OutputSettingsPage isActive={shows("output")} {...shared} />
+              <DictationModeSettingsPage isActive={shows("transcription")} {...shared} />
+              <CopilotModeSettingsPage isActive={shows("copilot")} {...shared} />
+              <MeetingsSettingsPage isActive={shows("meeting")} {...shared} />
+              <HotkeysSettingsPage isActive={shows("hotkeys")} {...shared} />
+              <PrivacySettingsPage
+                isActive={shows("privacy")}
+                onNavigate={choose}
+                onMeetingHistory={onMeetingHistory}
+                {...shared}
+              />
+              <AppSettingsPage
+                isActive={shows("app")}
+                onReplayTutorial={onReplayTutorial}
+                {...shared}
+              />
+            </div>
+          </div>
+          {isDirty && section && <SettingsSaveBar key={page} page={page} section={section} />}
+        </div>
+      </div>
+      <Sheet open={isNavOpen} onOpenChange={setNavOpen}>
+        <SheetContent side="left" className="w-[280px]">
+          <SheetHeader className="sr-only">
+            <SheetTitle>Settings sections</SheetTitle>
+            <SheetDescription>Choose a settings page.</SheetDescription>
+          </SheetHeader>
+          <SettingsNav activePage={page} onSelect={choose} />
+        </SheetContent>
+      </Sheet>
+      <ConfirmDialog
+        open={pendingPage !== null}
+        title="Discard unsaved changes?"
+        description={`You have unsaved changes in ${label}. Leaving this section will discard them.`}
+        cancelLabel="Stay here"
+        action={
+          <AlertDialogAction
+            variant="destructive"
+            onClick={() => {
+              leave();
+              setNavOpen(false);
+            }}
+          >
+            Discard and continue
+          </AlertDialogAction>
+        }
+        onClose={stay}
+      />
+      <SettingsResetDialog page={page} scope={resetScope} onScopeChange={setResetScope} />
+    </SignedInTab>
   );
 }

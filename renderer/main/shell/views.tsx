@@ -1,8 +1,7 @@
 import { useState } from "react";
 import { formatShortcutDisplayText } from "../../../src/shared/settings/hotkey-grammar.ts";
-import { handleAccountSignIn, handleFeatureLockSignIn } from "../account/account-actions.ts";
+import { SignedInTab } from "../account/signed-in-tab.tsx";
 import { DictationHomeView } from "../dictation/dictation-home-view.tsx";
-import { FeatureLockOverlay } from "../layout/feature-lock-overlay.tsx";
 import { LoadingText, loadOnDemand } from "../layout/load-on-demand.tsx";
 import { TabPanel } from "../layout/tab-panel.tsx";
 import { startFirstTimeOnboarding } from "../onboarding/onboarding-record.ts";
@@ -52,22 +51,6 @@ function Guide() {
   );
 }
 
-function MeetingsPanel({ active, isVisited }: { active: boolean; isVisited: boolean }) {
-  const isLocked = mainViewStore((view) => view.tabLocks.meeting);
-  return (
-    <TabPanel active={active} id="view-meeting" role="tabpanel" aria-labelledby="tab-meeting">
-      <FeatureLockOverlay
-        hidden={!isLocked}
-        title="Sign in to access Meetings"
-        description="Meetings transcription is available for signed-in users."
-        onSignIn={handleFeatureLockSignIn}
-      >
-        {isVisited && <MeetingsView />}
-      </FeatureLockOverlay>
-    </TabPanel>
-  );
-}
-
 function replayTutorial(): void {
   startFirstTimeOnboarding();
   useSignedInOnboardingStore.getState().open();
@@ -93,18 +76,17 @@ export function Views({ onSelectTab }: { onSelectTab: (tab: MainTabId) => void }
         <DictationHomeView />
       </TabPanel>
       {activeTab === "how-it-works" && <Guide />}
-      {visited.has("copilot") && <CopilotView onFeatureLockSignIn={handleFeatureLockSignIn} />}
-      {visited.has("history") && (
-        <HistoryView
-          onFeatureLockSignIn={handleFeatureLockSignIn}
-          onSelectHistoryTab={handleSelectHistoryTab}
-        />
-      )}
-      <MeetingsPanel active={activeTab === "meeting"} isVisited={visited.has("meeting")} />
+      {visited.has("copilot") && <CopilotView />}
+      {visited.has("history") && <HistoryView />}
+      <SignedInTab
+        tab="meeting"
+        name="Meetings"
+        description="Meetings transcription is available for signed-in users."
+      >
+        {visited.has("meeting") && <MeetingsView />}
+      </SignedInTab>
       {visited.has("settings") && (
         <SettingsView
-          onFeatureLockSignIn={handleFeatureLockSignIn}
-          onAccountSignIn={handleAccountSignIn}
           onMeetingHistory={() => {
             handleSelectHistoryTab("meetings");
             onSelectTab("history");

@@ -4,6 +4,7 @@ import { bridge } from "../../../../src/shared/ipc/page-bridge.ts";
 import { Button } from "../../../ui/button.tsx";
 import { InlineStatusAlert } from "../../../ui/inline-status-alert.tsx";
 import { Progress } from "../../../ui/progress.tsx";
+import { handleAccountSignIn } from "../../account/account-actions.ts";
 import { useAccountSummaryStore } from "../../account/account-summary-store.ts";
 import { HistoryCopyButton } from "../../history/history-copy-button.tsx";
 import { SettingsCard } from "../../layout/settings-card.tsx";
@@ -80,12 +81,7 @@ function ReferralCard({ shareUrl, joinedCount, qualifiedCount }: AccountProfile[
   );
 }
 
-interface AccountSettingsPageProps extends ResettablePageProps {
-  onAccountSignIn: () => void;
-}
-
-export function AccountSettingsPage(props: AccountSettingsPageProps) {
-  const { onAccountSignIn, ...page } = props;
+export function AccountSettingsPage(page: ResettablePageProps) {
   const { account, isAuthenticated, displayName, tier, lastRefreshError } =
     useRuntimeStateField("authState");
   const status = useAccountSummaryStore((store) => store.accountStatus);
@@ -103,7 +99,7 @@ export function AccountSettingsPage(props: AccountSettingsPageProps) {
       }
       footer={
         <>
-          {!isAuthenticated && <Button onClick={onAccountSignIn}>Sign in</Button>}
+          {!isAuthenticated && <Button onClick={handleAccountSignIn}>Sign in</Button>}
           <StatusLine {...status} />
         </>
       }
