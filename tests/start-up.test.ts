@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { waitFor } from "./harness/start-shell.ts";
 import { startTovrin, type TovrinRun } from "./harness/start-tovrin.ts";
 
 let run: TovrinRun;
@@ -12,8 +13,8 @@ afterAll(() => run.stop());
 
 test("every page of the start runs within its content policy", async () => {
   for (const surface of ["engine", "main", "overlay", "overlay-preview"] as const) {
-    expect(await run.inPage(surface, "document.querySelector('#root').childElementCount")).not.toBe(
-      0,
+    await waitFor(`the ${surface} page`, () =>
+      run.inPage<boolean>(surface, "document.querySelector('#root')?.childElementCount > 0"),
     );
   }
   expect(run.lines.filter((line) => line.includes("Content Security Policy"))).toEqual([]);

@@ -20,6 +20,7 @@ const IDLE: IndicatorState = { phase: "idle", mode: "none" };
 async function openOverlay(settings: object = { idleQuickLineEnabled: false }) {
   const shell = (await import("electron")) as unknown as typeof import("../surfaces/fake-shell.ts");
   const { getRendererWindows, setIpcRegistry } = await import("../surfaces/window-state.ts");
+  const { reportPageReady } = await import("../surfaces/page-presence.ts");
   const manager = {
     ...(await import("./overlay-indicator.ts")),
     ...(await import("./overlay-paint-gates.ts")),
@@ -45,6 +46,7 @@ async function openOverlay(settings: object = { idleQuickLineEnabled: false }) {
   } as never);
   manager.applyOverlayConfig(settings);
   manager.createOverlayWindow();
+  reportPageReady("overlay");
   await vi.advanceTimersByTimeAsync(0);
   const overlay = windows.overlay as unknown as InstanceType<typeof shell.BrowserWindow>;
   const preview = windows["overlay-preview"] as unknown as typeof overlay;

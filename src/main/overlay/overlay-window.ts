@@ -1,5 +1,6 @@
 import { app, BrowserWindow, type BrowserWindowConstructorOptions } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
+import { onPageReady } from "../surfaces/page-presence.ts";
 import {
   adoptSurfaceWindow,
   RENDERER_WEB_PREFERENCES,
@@ -181,5 +182,9 @@ function createOverlayPreviewWindow(): void {
   });
   window.on("focus", bringOverlayToFront);
   window.on("closed", forgetPreviewCard);
-  startLoadingSurfacePage(window, "overlay-preview");
+  // Nothing can be said before the pill is there, and until then its page has the processor.
+  const stopWaiting = onPageReady("overlay", () => {
+    stopWaiting();
+    if (!window.isDestroyed()) startLoadingSurfacePage(window, "overlay-preview");
+  });
 }
