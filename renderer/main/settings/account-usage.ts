@@ -13,12 +13,12 @@ export function formatRenewalDate(text: string): string {
   });
 }
 
-export function usagePercent(used: number, limit: number | null): number {
+function usagePercent(used: number, limit: number | null): number {
   if (!limit || limit < 0) return 0;
   return Math.min(100, Math.max(0, Math.round((used / limit) * 100)));
 }
 
-export function formatUsageValue(used: number, limit: number | null, unit: string): string {
+function formatUsageValue(used: number, limit: number | null, unit: string): string {
   return `${grouped(used)} / ${limit === null ? "Unlimited" : `${grouped(limit)} ${unit}`}`;
 }
 
@@ -69,7 +69,7 @@ export function buildUsageMeters(usage: NonNullable<AccountProfile["usage"]>): U
 
 const formatDays = (days: number) => `${grouped(days)} ${days === 1 ? "day" : "days"}`;
 
-export function formatMinutes(minutes: number): string {
+function formatMinutes(minutes: number): string {
   return minutes >= 60 ? `${Math.floor(minutes / 60)}h ${minutes % 60}m` : `${minutes}m`;
 }
 

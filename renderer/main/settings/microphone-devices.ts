@@ -7,7 +7,7 @@ interface MicrophoneDevice {
   label: string;
 }
 
-function listMicrophones(devices: readonly MediaDeviceInfo[]): MicrophoneDevice[] {
+export function listMicrophones(devices: readonly MediaDeviceInfo[]): MicrophoneDevice[] {
   return devices
     .filter(({ kind }) => kind === "audioinput")
     .map(({ deviceId, label }, index) => ({

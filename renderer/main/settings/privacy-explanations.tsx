@@ -6,7 +6,7 @@ import { useRuntimeStateField } from "../state/runtime-state.ts";
 import { InlineLink } from "./inline-link.tsx";
 import { PrivacyLinkButton } from "./privacy-link-button.tsx";
 
-export function PrivacyDetails({ title, children }: { title: string; children: ReactNode }) {
+function PrivacyDetails({ title, children }: { title: string; children: ReactNode }) {
   return (
     <details className="group">
       <summary className="flex cursor-pointer list-none items-center gap-2 rounded-sm font-medium text-sm outline-none focus-visible:ring-2 focus-visible:ring-ring">
