@@ -1,11 +1,11 @@
 import "./startup/guarded-output.ts";
 import { app, Menu } from "electron";
+import { logStartup } from "./app/startup-log.ts";
 import { restoreSystemAudioBeforeQuit } from "./native/system-audio-ducking.ts";
 import { moveDevelopmentFolders } from "./startup/development-folders.ts";
 import { closeDataFolderToOthers } from "./startup/private-data-folder.ts";
 import { shutDownController } from "./startup/quit-sequence.ts";
 import { runReadySequence } from "./startup/ready-sequence.ts";
-import { logStartup } from "./startup/startup-log.ts";
 import { getMainWindow } from "./surfaces/window-state.ts";
 import { initMainSentry } from "./telemetry/crash-reports.ts";
 import { markAppQuitting, showMainWindow } from "./windows/main-window.ts";

@@ -11,7 +11,7 @@ import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
 import type { VoiceCapabilitySnapshot } from "../../shared/voice-capability/voice-start.ts";
 import type { AppUpdater } from "../cloud/app-updater.ts";
 import type { HistoryStore } from "../history/history-store.ts";
-import type { StartupHotkeyReport } from "../native/hotkey-event-bridge.ts";
+import type { StartupHotkeyReport } from "../hotkeys/hotkey-event-bridge.ts";
 
 /**
  * What a change of the settings redoes although they may not differ: a reset puts everything right,

@@ -19,7 +19,7 @@ vi.mock("../native/activate-window.ts", () => ({
 vi.mock("../native/active-window.ts", () => ({
   getActiveWindowInfo: async () => ({ hwnd: desktop.front, title: "Salary of Ada" }),
 }));
-vi.mock("../native/type-text.ts", () => ({
+vi.mock("../text-delivery/type-text.ts", () => ({
   typeText: async (text: unknown, { expectedHwnd }: { expectedHwnd?: string }) => {
     desktop.typed.push([text, expectedHwnd]);
     // The system hands the keyboard back to the panel.

@@ -35,7 +35,7 @@ vi.mock("../native/active-window.ts", () => ({
 vi.mock("../native/activate-window.ts", () => ({
   activateWindowByHwnd: async (hwnd: string) => hwnd !== "gone",
 }));
-vi.mock("../native/selected-text-capture.ts", () => ({
+vi.mock("../text-delivery/selected-text-capture.ts", () => ({
   captureSelectedTextForCopilot: async () => desktop.reading,
 }));
 

@@ -2,8 +2,7 @@ import { screen } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { ActiveWindowInfo, WindowRectangle } from "../../shared/native/active-window-info.ts";
 import { isFiniteNumber, isRecord } from "../../shared/value-limits.ts";
-import { execNativeContextReaderJson } from "./native-context-reader.ts";
-import { decodeBase64Utf8 } from "./output-polish.ts";
+import { decodeBase64Utf8, execNativeContextReaderJson } from "./native-context-reader.ts";
 
 const ACTIVE_WINDOW_CACHE_MS = 200;
 const ACTIVE_WINDOW_FAILURE_LOG_INTERVAL_MS = 30_000;

@@ -42,6 +42,11 @@ export function execNativeContextReaderJson(
   return reader.exec(command, payload, options);
 }
 
+/** Texts come encoded, so that no character of them can break a line. */
+export function decodeBase64Utf8(value: unknown): string {
+  return typeof value === "string" ? Buffer.from(value.trim(), "base64").toString("utf8") : "";
+}
+
 export function stopNativeContextReader(): void {
   reader?.stop();
   reader = null;

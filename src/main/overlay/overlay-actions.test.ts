@@ -1,5 +1,5 @@
 import { expect, it, vi } from "vitest";
-import { configureHotkeyEventBridge } from "../native/hotkey-event-bridge.ts";
+import { configureHotkeyEventBridge } from "../hotkeys/hotkey-event-bridge.ts";
 import * as shell from "../surfaces/fake-shell.ts";
 import { reportPageReady } from "../surfaces/page-presence.ts";
 import { windowState } from "../surfaces/window-state.ts";

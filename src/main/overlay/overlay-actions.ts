@@ -1,7 +1,7 @@
 import { clipboard } from "electron";
 import type { OverlayAction, OverlayActionResult } from "../../shared/overlay/overlay-action.ts";
 import type { SettingsSectionId } from "../../shared/settings/app-config.ts";
-import { reportEarlyStart } from "../native/hotkey-event-bridge.ts";
+import { reportEarlyStart } from "../hotkeys/hotkey-event-bridge.ts";
 import { isPageReady } from "../surfaces/page-presence.ts";
 import { getLiveWindow, sendToSurface } from "../surfaces/window-state.ts";
 import { navigateMainWindowToSettings } from "../windows/main-window.ts";

@@ -1,3 +1,4 @@
+import type { RuntimeToastRequest } from "../../shared/engine/voice-types.ts";
 import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
@@ -23,7 +24,11 @@ import {
 } from "./overlay-preview.ts";
 import { persistFixedOverlayPositionMode, persistOverlaySize } from "./overlay-saved-settings.ts";
 import { getOverlayConfig } from "./overlay-settings.ts";
+import { showOverlayToast } from "./overlay-toasts.ts";
 import { followRecordingForShortcuts } from "./recording-shortcuts.ts";
+
+/** What a page calls its message: either name will do. */
+type DesktopNotificationRequest = RuntimeToastRequest & { body?: string };
 
 export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   setOverlayIdleContextMenuHandler(({ window }) => showOverlayIdleMenu(ctx, window));
@@ -38,6 +43,18 @@ function registerStateChannels(ctx: IpcHandlerContext, registry: IpcRegistry): v
     // The channel lets only states with a legal phase and mode pass.
     followRecordingForShortcuts(state as IndicatorState);
     applyIndicatorState(state as IndicatorState);
+  });
+  registry.handle("show-desktop-notification", (_sender, request: DesktopNotificationRequest) => {
+    const message = [request.message, request.body].find((text) => typeof text === "string");
+    return showOverlayToast({
+      title: typeof request.title === "string" ? request.title.trim() : "",
+      message: message?.trim() ?? "",
+      variant: request.variant,
+      durationMs: request.durationMs,
+      destination: request.destination,
+      action: request.action,
+      diagnosticText: request.diagnosticText,
+    });
   });
   registry.on("overlay-waveform-level", (_sender, { level }) => applyOverlayWaveformLevel(level));
   registry.handle("overlay-dispatch-action", (_sender, action) => dispatchOverlayAction(action));

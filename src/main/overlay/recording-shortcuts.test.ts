@@ -1,16 +1,16 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
 import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
-import { registerHotkey } from "../native/hotkeys.ts";
-import { keyListener } from "../native/scripted-key-listener.fixture.ts";
+import { registerHotkey } from "../hotkeys/hotkeys.ts";
+import { keyListener } from "../hotkeys/scripted-key-listener.fixture.ts";
 import * as shell from "../surfaces/fake-shell.ts";
 import { windowState } from "../surfaces/window-state.ts";
 import { followRecordingForShortcuts } from "./recording-shortcuts.ts";
 
 vi.mock("electron", () => import("../surfaces/fake-shell.ts"));
 vi.mock(
-  "../native/native-global-key-listener.ts",
-  () => import("../native/scripted-key-listener.fixture.ts"),
+  "../hotkeys/native-global-key-listener.ts",
+  () => import("../hotkeys/scripted-key-listener.fixture.ts"),
 );
 
 const RECORDING: IndicatorState = { phase: "recording", mode: "transcription" };

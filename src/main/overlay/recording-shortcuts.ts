@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { globalShortcut } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
-import { registerHotkey } from "../native/hotkeys.ts";
+import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import { onPageLost } from "../surfaces/page-presence.ts";
 import { getLiveWindow, sendToSurface } from "../surfaces/window-state.ts";
 

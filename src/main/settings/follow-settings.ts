@@ -2,7 +2,7 @@ import type { AppConfig } from "../../shared/settings/app-config.ts";
 import { getEffectiveOverlayImproveWritingEnabled } from "../../shared/settings/improve-writing.ts";
 import type { IpcHandlerContext, SettingsRedo } from "../app/handler-context.ts";
 import { applyNativeTheme } from "../app/theme.ts";
-import { registerHotkey } from "../native/hotkeys.ts";
+import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import { setOverlayImproveEnabled } from "../overlay/overlay-improve-toggle.ts";
 import { applyOverlayConfig } from "../overlay/overlay-settings.ts";
 import {

@@ -7,7 +7,7 @@ vi.mock("electron", () => import("../surfaces/fake-shell.ts"));
 const recoverRendererWindowsAfterWake = vi.hoisted(() => vi.fn());
 vi.mock("../surfaces/surface-recovery.ts", () => ({ recoverRendererWindowsAfterWake }));
 const resetInputState = vi.hoisted(() => vi.fn());
-vi.mock("../native/hotkeys.ts", () => ({ registerHotkey: { resetInputState } }));
+vi.mock("../hotkeys/hotkeys.ts", () => ({ registerHotkey: { resetInputState } }));
 
 it("tells the pages of every wake event, but only after the recovery, even a failed one", async () => {
   const warn = vi.spyOn(console, "warn").mockReturnValue();

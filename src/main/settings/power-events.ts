@@ -3,7 +3,7 @@ import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import type { AuthManager } from "../account/auth-manager.ts";
 import type { AppUpdater } from "../cloud/app-updater.ts";
-import { registerHotkey } from "../native/hotkeys.ts";
+import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import { dispatchOverlayAction } from "../overlay/overlay-actions.ts";
 import { positionOverlayWindow, reassertOverlayAfterWake } from "../overlay/overlay-moves.ts";
 import { isDictationRecording } from "../overlay/overlay-state.ts";

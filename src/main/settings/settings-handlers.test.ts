@@ -32,7 +32,7 @@ vi.mock("electron", async () => ({
 const registerHotkey = vi.hoisted(() =>
   Object.assign(vi.fn(), { setCaptureMode: vi.fn((_active: boolean) => true) }),
 );
-vi.mock("../native/hotkeys.ts", () => ({ registerHotkey }));
+vi.mock("../hotkeys/hotkeys.ts", () => ({ registerHotkey }));
 
 type Preferences = Record<string, unknown>;
 

@@ -20,8 +20,8 @@ import { simplemerge } from "../../shared/settings/simplemerge.ts";
 import { denyFeature, getAuthState, hasEntitlement } from "../account/cloud-auth.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import { whenPageLeaves } from "../cloud/page-departure.ts";
+import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
-import { registerHotkey } from "../native/hotkeys.ts";
 import { persistConfigWithSharedSync, persistLocalConfig } from "./persist-settings.ts";
 import { buildAllSettingsResetPatch, buildSectionResetPatch } from "./settings-reset.ts";
 

@@ -3,10 +3,11 @@ import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
 import { countAccountUsage } from "../account/account-usage-stats.ts";
 import type { AuthManager } from "../account/auth-manager.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
+import { logStartup } from "../app/startup-log.ts";
 import type { AppUpdater } from "../cloud/app-updater.ts";
 import type { HistoryStore } from "../history/history-store.ts";
+import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import { localRealtimeWarmupCoordinator } from "../models/local-realtime-warmup.ts";
-import { registerHotkey } from "../native/hotkeys.ts";
 import {
   showStartupHotkeyLoadingToast,
   showStartupHotkeyReadyToast,
@@ -17,7 +18,6 @@ import { getMainWindow } from "../surfaces/window-state.ts";
 import type { AnalyticsClient } from "../telemetry/analytics-client.ts";
 import { trackSettingChanges } from "../telemetry/setting-changes.ts";
 import type { StartupBackgroundCoordinator } from "./background-coordinator.ts";
-import { logStartup } from "./startup-log.ts";
 
 /** A database that can't be opened stops nothing: its requests answer with the error. */
 export type OpenedHistory = { store: HistoryStore | null; error: string | null };

@@ -3,9 +3,9 @@ import { expect, it, vi } from "vitest";
 import { IPC_CONTRACT } from "../../shared/ipc/contract.ts";
 import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
+import { registerHotkey } from "../hotkeys/hotkeys.ts";
+import { keyListener } from "../hotkeys/scripted-key-listener.fixture.ts";
 import { createEngineHost } from "../ipc/engine-host.ts";
-import { registerHotkey } from "../native/hotkeys.ts";
-import { keyListener } from "../native/scripted-key-listener.fixture.ts";
 import { createLiveSettings } from "../settings/live-settings.ts";
 import { reportPageGone, reportPageReady } from "../surfaces/page-presence.ts";
 import { type ControllerServices, createHandlerContext } from "./create-handler-context.ts";
@@ -22,8 +22,8 @@ vi.mock("electron", async () => {
 });
 
 vi.mock(
-  "../native/native-global-key-listener.ts",
-  () => import("../native/scripted-key-listener.fixture.ts"),
+  "../hotkeys/native-global-key-listener.ts",
+  () => import("../hotkeys/scripted-key-listener.fixture.ts"),
 );
 
 const createContext = () =>

@@ -1,6 +1,7 @@
 import { app, ipcMain } from "electron";
 import { STARTUP_RENDERER_MILESTONES } from "../../shared/ipc/startup-milestones.ts";
 import * as auth from "../account/auth-handlers.ts";
+import * as links from "../account/link-handlers.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import * as appUpdate from "../cloud/app-update-handlers.ts";
 import * as cloudProxy from "../cloud/cloud-proxy-handlers.ts";
@@ -9,16 +10,17 @@ import { registerRealtimeSocketHost } from "../cloud/realtime-socket-host.ts";
 import * as copilot from "../copilot/copilot-handlers.ts";
 import * as desktopCapture from "../copilot/desktop-capture.ts";
 import * as history from "../history/history-handlers.ts";
+import { configureHotkeyEventBridge } from "../hotkeys/hotkey-event-bridge.ts";
+import { registerHotkeyLatchStateReset } from "../hotkeys/hotkey-latch-state-reset.ts";
+import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import { createIpcRegistry, type IpcRegistry } from "../ipc/registry.ts";
-import * as system from "../ipc/system-handlers.ts";
 import * as cloudMeeting from "../meetings/cloud-meeting-handlers.ts";
 import * as meetingSettings from "../meetings/meeting-settings-handlers.ts";
 import * as savedMeetings from "../meetings/saved-meeting-handlers.ts";
 import * as localSpeech from "../models/local-speech-handlers.ts";
 import * as localModels from "../models/model-handlers.ts";
-import { configureHotkeyEventBridge } from "../native/hotkey-event-bridge.ts";
-import { registerHotkeyLatchStateReset } from "../native/hotkey-latch-state-reset.ts";
-import { registerHotkey } from "../native/hotkeys.ts";
+import * as ducking from "../native/ducking-handlers.ts";
+import * as permissions from "../native/platform-permissions.ts";
 import { systemAudioDucking } from "../native/system-audio-ducking.ts";
 import * as overlay from "../overlay/overlay-handlers.ts";
 import { isDictationRecording } from "../overlay/overlay-state.ts";
@@ -26,7 +28,10 @@ import * as settings from "../settings/settings-handlers.ts";
 import { onPageLost } from "../surfaces/page-presence.ts";
 import { rendererDistDir } from "../surfaces/renderer-page-loader.ts";
 import { getRendererWindows } from "../surfaces/window-state.ts";
+import { preparePaste } from "../text-delivery/paste-keystroke.ts";
+import * as textDelivery from "../text-delivery/text-delivery-handlers.ts";
 import * as voiceCapability from "../voice-capability/capability-handlers.ts";
+import { setMainWindowOnboardingMode } from "../windows/main-window-onboarding.ts";
 
 const HANDLER_MODULES = [
   auth,
@@ -39,7 +44,10 @@ const HANDLER_MODULES = [
   savedMeetings,
   overlay,
   copilot,
-  system,
+  textDelivery,
+  ducking,
+  permissions,
+  links,
   voiceCapability,
   executionGateway,
   localModels,
@@ -63,6 +71,7 @@ function connectHotkeys(ctx: IpcHandlerContext, registry: IpcRegistry): void {
     onStartupHotkey,
     onHotkeyReady,
     onHotkeyNotReady,
+    onRecordingToEnd: preparePaste,
   });
   registerHotkeyLatchStateReset({ registry, registerHotkey });
   onPageLost("engine", () => {
@@ -76,6 +85,9 @@ function connectHotkeys(ctx: IpcHandlerContext, registry: IpcRegistry): void {
 function listenToMainPage(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   registry.on("analytics-track", (_sender, name, properties = {}) =>
     ctx.trackRendererEvent(name, properties),
+  );
+  registry.handle("main-window-set-onboarding-mode", (_sender, enabled) =>
+    setMainWindowOnboardingMode(enabled === true),
   );
   registry.on("main-renderer-mounted", () => ctx.onMainRendererMounted());
   registry.on("startup-renderer-milestone", (_sender, { stage, rendererElapsedMs }) => {

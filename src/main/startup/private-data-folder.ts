@@ -1,6 +1,6 @@
 import { chmodSync } from "node:fs";
 import { app } from "electron";
-import { logStartup } from "./startup-log.ts";
+import { logStartup } from "../app/startup-log.ts";
 
 const OWNER_ONLY = 0o700;
 

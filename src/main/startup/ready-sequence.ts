@@ -6,13 +6,14 @@ import { getApplicationName } from "../../shared/settings/config-normalize.ts";
 import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
 import { createAuthManager } from "../account/auth-manager.ts";
 import { loadAdminConfig } from "../app/runtime-policy.ts";
+import { logStartup } from "../app/startup-log.ts";
 import { applyNativeTheme } from "../app/theme.ts";
 import { type AppUpdater, createAppUpdater } from "../cloud/app-updater.ts";
 import { configureCloudUpdates } from "../cloud/cloud-fetch.ts";
 import { HistoryStore } from "../history/history-store.ts";
+import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import { createEngineHost, type EngineHost } from "../ipc/engine-host.ts";
 import { localRealtimeWarmupCoordinator } from "../models/local-realtime-warmup.ts";
-import { registerHotkey } from "../native/hotkeys.ts";
 import { positionOverlayWindow } from "../overlay/overlay-moves.ts";
 import { applyOverlayConfig } from "../overlay/overlay-settings.ts";
 import { isOverlayIndicatorActive } from "../overlay/overlay-state.ts";
@@ -34,7 +35,6 @@ import { createHandlerContext, type OpenedHistory } from "./create-handler-conte
 import { isSmokeRun } from "./development-folders.ts";
 import { createRegistry, setupIpcHandlers } from "./handlers.ts";
 import { running } from "./quit-sequence.ts";
-import { logStartup } from "./startup-log.ts";
 import { createStartupTasks } from "./startup-tasks.ts";
 
 const PACKAGED_APP_NAME = "Tovrin";

@@ -1,3 +1,4 @@
+import { logStartup } from "../app/startup-log.ts";
 import { ensurePanelWindowWarm } from "../copilot-panel/panel-sessions.ts";
 import type { HistoryStore } from "../history/history-store.ts";
 import { localRealtimeWarmupCoordinator } from "../models/local-realtime-warmup.ts";
@@ -9,7 +10,6 @@ import {
   createStartupBackgroundCoordinator,
   type StartupBackgroundCoordinator,
 } from "./background-coordinator.ts";
-import { logStartup } from "./startup-log.ts";
 
 const DAY_MS = 86_400_000;
 const RETENTION_DAYS: readonly number[] = [7, 30, 90];

@@ -8,7 +8,7 @@ import { register } from "./capability-handlers.ts";
 
 const getMacPermissionStatus = vi.hoisted(() => vi.fn());
 vi.mock("electron", () => import("../surfaces/fake-shell.ts"));
-vi.mock("../ipc/system-handlers.ts", () => ({ getMacPermissionStatus }));
+vi.mock("../native/platform-permissions.ts", () => ({ getMacPermissionStatus }));
 
 it("tells an open main window, and lets no question that macOS cannot answer block a start", () => {
   getMacPermissionStatus.mockReturnValue({

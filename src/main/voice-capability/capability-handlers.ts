@@ -1,9 +1,9 @@
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
-import { getMacPermissionStatus } from "../ipc/system-handlers.ts";
 import { getLocalCleanupModelStatus } from "../models/cleanup-model.ts";
 import { getLocalTranscriptionModelStatus } from "../models/dictation-models.ts";
 import { getMeetingModelStatus } from "../models/meeting-model.ts";
+import { getMacPermissionStatus } from "../native/platform-permissions.ts";
 import { getLiveWindow, sendToSurface } from "../surfaces/window-state.ts";
 import { createVoiceCapabilityService } from "./capability-service.ts";
 

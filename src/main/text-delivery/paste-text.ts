@@ -6,8 +6,8 @@ import type {
   PasteTextResult,
   TextWriterReply,
 } from "../../shared/native/text-delivery.ts";
+import { execNativeTextWriterJson } from "../native/native-text-writer.ts";
 import { polishTextForDictationInsertion } from "./dictation-insertion-polish.ts";
-import { execNativeTextWriterJson } from "./native-text-writer.ts";
 import { canPressPaste, pressPaste } from "./paste-keystroke.ts";
 import {
   guardWindowsPasteUntilHotkeyRelease,

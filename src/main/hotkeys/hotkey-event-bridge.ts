@@ -2,7 +2,6 @@ import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { HotkeyEventName, HotkeyTriggerPayload } from "../../shared/native/hotkey-trigger.ts";
 import { isPageReady, onPageLost, onPageReady } from "../surfaces/page-presence.ts";
 import { getEngineWindow, sendToSurface } from "../surfaces/window-state.ts";
-import { preparePaste } from "./paste-keystroke.ts";
 
 const RECHECK_INTERVAL_MS = 50;
 const MAX_RECHECKS = 100;
@@ -18,6 +17,8 @@ type HotkeyEventBridgeOptions = {
   onStartupHotkey?: (report: StartupHotkeyReport) => void;
   onHotkeyReady?: () => void;
   onHotkeyNotReady?: () => void;
+  /** The text of what was said will follow. */
+  onRecordingToEnd?: () => void;
 };
 
 let hooks: HotkeyEventBridgeOptions = {};
@@ -34,7 +35,9 @@ export function sendHotkeyTrigger(
 ): boolean {
   if (isReadyFor(payload) && canEngineReceive()) {
     sendToSurface("engine", eventName, payload);
-    if (payload.phase === "up" || payload.gesture.startsWith("stop-latched-")) preparePaste();
+    if (payload.phase === "up" || payload.gesture.startsWith("stop-latched-")) {
+      hooks.onRecordingToEnd?.();
+    }
     return true;
   }
   if (payload.phase === "down") reportEarlyStart({ eventName, payload });

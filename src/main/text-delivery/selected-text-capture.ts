@@ -5,10 +5,9 @@ import {
   type SelectedTextCaptureOptions,
   type SelectedTextReading,
 } from "../../shared/native/selected-text-capture.ts";
+import { decodeBase64Utf8, execNativeContextReaderJson } from "../native/native-context-reader.ts";
+import { execNativeTextWriterJson } from "../native/native-text-writer.ts";
 import { restoreClipboard, takeClipboardSnapshot } from "./clipboard-snapshot.ts";
-import { execNativeContextReaderJson } from "./native-context-reader.ts";
-import { execNativeTextWriterJson } from "./native-text-writer.ts";
-import { decodeBase64Utf8 } from "./output-polish.ts";
 import { readText } from "./paste-text.ts";
 
 const SELECTED_TEXT_MAX_CHARS = 60_000;

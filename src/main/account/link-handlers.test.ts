@@ -1,8 +1,8 @@
 import { expect, it, vi } from "vitest";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import { PRODUCT_WEB_ORIGIN } from "../app/runtime-policy.ts";
-import type { IpcRegistry } from "./registry.ts";
-import { register } from "./system-handlers.ts";
+import type { IpcRegistry } from "../ipc/registry.ts";
+import { register } from "./link-handlers.ts";
 
 const openExternal = vi.hoisted(() => vi.fn(async () => {}));
 vi.mock("electron", () => ({

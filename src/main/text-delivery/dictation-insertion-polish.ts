@@ -1,8 +1,12 @@
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import { appendTraceDetailTiming } from "../../shared/history/history-entry-payload.ts";
 import type { TraceDetail } from "../../shared/history/trace-detail.ts";
-import { type CursorContext, execNativeContextReaderJson } from "./native-context-reader.ts";
-import { applyCursorContextOutputPolish, decodeBase64Utf8 } from "./output-polish.ts";
+import {
+  type CursorContext,
+  decodeBase64Utf8,
+  execNativeContextReaderJson,
+} from "../native/native-context-reader.ts";
+import { applyCursorContextOutputPolish } from "./output-polish.ts";
 
 const CURSOR_CONTEXT_TIMEOUT_MS = 900;
 const MAX_CHARS_BEFORE_CARET = 240;

@@ -3,7 +3,7 @@ import { clipboard } from "electron";
 import { appendTraceDetailTiming } from "../../shared/history/history-entry-payload.ts";
 import type { TraceDetail } from "../../shared/history/trace-detail.ts";
 import type { TextWriterReply, TypeTextResult } from "../../shared/native/text-delivery.ts";
-import { execNativeTextWriterJson } from "./native-text-writer.ts";
+import { execNativeTextWriterJson } from "../native/native-text-writer.ts";
 import { NATIVE_PASTE_TIMEOUT_MS, pasteText, readText } from "./paste-text.ts";
 
 const PASTE_INSERT_TIMEOUT_MS = 2200;

@@ -2,10 +2,13 @@ import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:f
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
-import { EMPTY_ACTIVE_WINDOW, getActiveWindowInfo } from "./active-window.ts";
-import type { GestureReleaseResult } from "./gesture-release-waits.ts";
-import { execNativeContextReaderJson, stopNativeContextReader } from "./native-context-reader.ts";
-import { execNativeTextWriterJson, stopNativeTextWriter } from "./native-text-writer.ts";
+import type { GestureReleaseResult } from "../hotkeys/gesture-release-waits.ts";
+import { EMPTY_ACTIVE_WINDOW, getActiveWindowInfo } from "../native/active-window.ts";
+import {
+  execNativeContextReaderJson,
+  stopNativeContextReader,
+} from "../native/native-context-reader.ts";
+import { execNativeTextWriterJson, stopNativeTextWriter } from "../native/native-text-writer.ts";
 import { pasteText } from "./paste-text.ts";
 import { captureSelectedTextForCopilot } from "./selected-text-capture.ts";
 import { typeText } from "./type-text.ts";

@@ -1,5 +1,5 @@
 import { isRecord } from "../../shared/value-limits.ts";
-import type { CursorContext } from "./native-context-reader.ts";
+import { type CursorContext, decodeBase64Utf8 } from "../native/native-context-reader.ts";
 
 type OutputPolishDecision =
   | "capitalize_first_word"
@@ -55,10 +55,6 @@ export function applyCursorContextOutputPolish(
   if (shouldAddLeadingSpace(before, polished)) apply("leading_space", ` ${polished}`);
   if (shouldAddTrailingSpace(polished, after)) apply("trailing_space", `${polished} `);
   return { text: polished, decisions };
-}
-
-export function decodeBase64Utf8(value: unknown): string {
-  return typeof value === "string" ? Buffer.from(value.trim(), "base64").toString("utf8") : "";
 }
 
 function shouldAppendPeriod(text: string, before: string, after: string): boolean {

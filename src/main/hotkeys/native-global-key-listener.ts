@@ -3,8 +3,12 @@ import { EventEmitter } from "node:events";
 import { app } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import { isRecord } from "../../shared/value-limits.ts";
-import { resolveNativeBinaryPath } from "./native-binary-path.ts";
-import { type HelperExit, type LaunchProgram, launchProgram } from "./persistent-json-helper.ts";
+import { resolveNativeBinaryPath } from "../native/native-binary-path.ts";
+import {
+  type HelperExit,
+  type LaunchProgram,
+  launchProgram,
+} from "../native/persistent-json-helper.ts";
 
 const HEARTBEAT_TIMEOUT_MS = 15_000;
 export const MAX_RESTARTS = 8;

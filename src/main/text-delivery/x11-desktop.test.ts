@@ -5,8 +5,8 @@ import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
-import { connectEnginePage } from "./engine-page.fixture.ts";
-import { createNativeHotkeyRegistrar } from "./native-hotkey-registrar.ts";
+import { connectEnginePage } from "../hotkeys/engine-page.fixture.ts";
+import { createNativeHotkeyRegistrar } from "../hotkeys/native-hotkey-registrar.ts";
 import { pasteText } from "./paste-text.ts";
 
 vi.mock("electron", () => ({

@@ -1,7 +1,7 @@
 import { appendTraceDetailTiming } from "../../shared/history/history-entry-payload.ts";
 import type { TraceDetail } from "../../shared/history/trace-detail.ts";
 import type { ActiveWindowInfo } from "../../shared/native/active-window-info.ts";
-import type { GestureReleaseResult } from "./gesture-release-waits.ts";
+import type { GestureReleaseResult } from "../hotkeys/gesture-release-waits.ts";
 
 const HOTKEY_RELEASE_TIMEOUT_MS = 5000;
 const HOTKEY_RELEASE_SETTLE_MS = 40;
