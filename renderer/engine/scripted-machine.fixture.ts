@@ -176,6 +176,10 @@ export function createScriptedMachine({ answer, fails, random }: Fate) {
       track.readyState = "ended";
       track.dispatchEvent(new Event("ended"));
     },
+    /** Lets go of all that it has given out. */
+    forget() {
+      for (const given of [tracks, graphs, worklets, recorders]) given.length = 0;
+    },
     breakRecorder() {
       const recorder = last(recorders);
       if (recorder?.state === "recording") recorder.onerror(new Event("error"));
