@@ -115,6 +115,14 @@ async function chooseNext({ tovrin }: Computer, select: string): Promise<void> {
   await tovrin.shell.keyUp(id, "ArrowDown");
 }
 
+/** What each control of a settings page says of its setting. */
+const readControls = ({ tovrin }: Computer, page: string) =>
+  tovrin.inPage<string[]>(
+    "main",
+    `[...document.querySelectorAll("#settings-section-${page} :is(input, textarea, select, [role])")]
+      .map((control) => control.ariaChecked ?? control.value ?? "")`,
+  );
+
 async function addWord({ tovrin, window }: Computer, word: string): Promise<void> {
   keepOutOfLogs(word);
   await window.openPage("text-cleanup");
@@ -137,6 +145,7 @@ it("keeps what was changed on each page", async () => {
   const { env } = await startModels();
   const computer = await startSignedIn(cloud, { home, env });
   const { window } = computer;
+  const shown = new Map<string, string[]>();
   const flip = (page: string) => window.click(`#settings-section-${page} [role=switch]`);
   const changes: [page: string, change: () => Promise<void>][] = [
     ["user-context", () => describeYourself(computer, "Teaches chemistry")],
@@ -152,10 +161,19 @@ it("keeps what was changed on each page", async () => {
     await window.openPage(page);
     await change();
     await window.save();
+    shown.set(page, await readControls(computer, page));
   }
 
   await computer.tovrin.stop();
-  const { window: reopened } = await startComputer(cloud, { home });
+  const again = await startComputer(cloud, { home, env });
+  const { window: reopened } = again;
+  for (const [page, controls] of shown) {
+    await reopened.openPage(page);
+    await waitFor(
+      () => `the saved values of ${page}`,
+      async () => `${await readControls(again, page)}` === `${controls}`,
+    );
+  }
   expect(await reopened.settings()).toMatchObject({
     userContext: { background: "Teaches chemistry" },
     cleanupRules: { vocabularyHints: ["Tovrin", "Zephyrine"] },
@@ -208,10 +226,16 @@ it("takes in what another computer saved, and keeps what is unsaved here", async
   );
   expect(await here.window.saveBar()).toBe("You have unsaved changes");
   await here.window.save();
-  expect(await here.window.settings()).toMatchObject({
+  const both = {
     userContext: { background: "Grows lemons" },
     cleanupRules: { vocabularyHints: ["Tovrin", "Quillfeather"] },
-  });
+  };
+  expect(await here.window.settings()).toMatchObject(both);
+  await there.tovrin.shell.power("resume");
+  await waitFor("the word of the first computer", async () =>
+    (await there.window.settings()).cleanupRules.vocabularyHints.includes("Quillfeather"),
+  );
+  expect(await there.window.settings()).toMatchObject(both);
 });
 
 it("works without the cloud, once the model that was chosen is there", async () => {
@@ -260,7 +284,13 @@ it("records a shortcut without starting a dictation, and works with the new one 
       "api.getEngineState().then((state) => state.recording.isRecording)",
     );
 
+  // The settings are looked at for the first time, with a hand on the hotkey.
+  await run.press();
+  await waitFor("a recording", isRecording);
   await window.openPage("hotkeys");
+  await run.release();
+  await waitFor("the end of the recording", async () => !(await isRecording()));
+
   await window.click('[aria-label="Edit shortcut"]');
   await waitFor("the keys to be read", () =>
     tovrin.inPage<boolean>("main", `document.body.textContent.includes("Press keys...")`),
@@ -279,6 +309,7 @@ it("records a shortcut without starting a dictation, and works with the new one 
   await pause(600);
   expect(await isRecording()).toBe(false);
   await run.release();
+  await desktop.clearText();
   await desktop.keyDown("ctrl", "alt");
   await waitFor("a recording", isRecording);
   await pause(2500);
