@@ -208,7 +208,7 @@ it("tells on each page that the service took nothing, and keeps what was typed",
     );
     expect(await window.saveBar()).toBe("You have unsaved changes");
     await window.click(DISCARD_BUTTON);
-    await window.click("[data-close-button]");
+    await waitFor("the failure to be forgotten", async () => !(await window.toasts()));
   }
 });
 

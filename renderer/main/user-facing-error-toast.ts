@@ -13,6 +13,8 @@ export function showUserFacingErrorToast(
 ): UserFacingError {
   const failure = getUserFacingError(error, { operation, requestId });
   toast.error(failure.title, {
+    // Another try that fails takes the place of the first, and what makes it good can dismiss it.
+    id: operation + requestId,
     description: failure.message,
     duration: Number.POSITIVE_INFINITY,
     action: {

@@ -12,6 +12,7 @@ import {
 import { showUserFacingErrorToast } from "../user-facing-error-toast.ts";
 import { DRAFT_SECTION_OF_PAGE } from "./draft-section-of-page.ts";
 import { settingsDraftController } from "./settings-draft-controller.ts";
+import type { SettingsDraftSection } from "./settings-ui-store.ts";
 
 function rememberPersonalization(page: SettingsSectionId): void {
   const personal = PERSONALIZATION_SETTINGS_PAGES.find((id) => id === page);
@@ -22,6 +23,9 @@ function rememberPersonalization(page: SettingsSectionId): void {
   if (getCurrentOnboardingStep() === "personalization") markOnboardingCompleted();
 }
 
+/** What a failed save is called, in its toast as in the diagnostics. */
+export const saveOperationOf = (section: SettingsDraftSection) => `${section} settings save`;
+
 /** A failure is told on every page; the draft stays, so that nothing has to be typed again. */
 export async function saveSettingsPage(page: SettingsSectionId): Promise<void> {
   const section = DRAFT_SECTION_OF_PAGE[page];
@@ -30,6 +34,6 @@ export async function saveSettingsPage(page: SettingsSectionId): Promise<void> {
     await settingsDraftController.save(section);
     rememberPersonalization(page);
   } catch (error) {
-    showUserFacingErrorToast(error, `${section} settings save`);
+    showUserFacingErrorToast(error, saveOperationOf(section));
   }
 }

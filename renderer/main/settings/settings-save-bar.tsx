@@ -1,10 +1,11 @@
 import { TriangleAlert } from "lucide-react";
-import { type FocusEvent, useLayoutEffect, useRef, useState } from "react";
+import { type FocusEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { toast } from "sonner";
 import type { SettingsSectionId } from "../../../src/shared/settings/app-config.ts";
 import { Button } from "../../ui/button.tsx";
 import type { SaveHint } from "./local-model-save-hint.ts";
 import { revealSettingsTarget } from "./reveal-settings-target.ts";
-import { saveSettingsPage } from "./save-settings-page.ts";
+import { saveOperationOf, saveSettingsPage } from "./save-settings-page.ts";
 import { settingsDraftController } from "./settings-draft-controller.ts";
 import type { SettingsDraftSection } from "./settings-ui-store.ts";
 import { useSaveHint } from "./use-save-hint.ts";
@@ -54,6 +55,8 @@ export function SettingsSaveBar({ page, section }: SettingsSaveBarProps) {
   const hint = useSaveHint(page);
   const [isSaving, setSaving] = useState(false);
   const focus = useReturnedFocus();
+  // Once nothing is unsaved any more, a failure told before would only confuse.
+  useEffect(() => () => void toast.dismiss(saveOperationOf(section)), [section]);
   const reveal = () => revealSettingsTarget(hint.cardId, hint.actionId);
   const save = async () => {
     setSaving(true);
