@@ -33,7 +33,8 @@ it("hears both sides of a call from the press of a button, and saves what the pa
 
   const theirs = "good morning my name is robin and the report is ready";
   const ours = "please send the summary tomorrow";
-  await Promise.all([run.say("speakers", theirs), run.say("room", ours)]);
+  await run.say("speakers", theirs);
+  await run.say("room", ours);
   await run.waitForView("both sides", ({ speakerLabels }) => speakerLabels.length === 2);
   expect(shareOfWords(theirs, await heardFrom("Speaker A"))).toBeGreaterThan(0.7);
   expect(shareOfWords(ours, await heardFrom("You"))).toBeGreaterThan(0.3);
@@ -162,6 +163,20 @@ it("transcribes on this computer alone, once its model is there", async () => {
   await choose("cloud");
 });
 
+it("takes no word from a dictation when it begins and ends in the middle of it", async () => {
+  const ours =
+    "good morning my name is robin and the report is ready please send the summary tomorrow";
+  await run.desktop.clearText();
+  await run.press();
+  const spoken = run.say("room", ours);
+  await delay(1000);
+  await run.start();
+  await run.stopAndSave();
+  await spoken;
+  await run.release();
+  expect(shareOfWords(ours, (await run.waitForText()).text)).toBeGreaterThan(0.5);
+});
+
 it("survives twenty meetings in a row, with dictations in the middle of them", async () => {
   const { cloud, desk, desktop, tovrin } = run;
   const savedBefore = (await tovrin.inPage<{ total: number }>("main", "api.listMeetings({})"))
@@ -175,7 +190,7 @@ it("survives twenty meetings in a row, with dictations in the middle of them", a
       await delay([30, 700, 150, 400][press % 4]);
     }
   })();
-  // Each device that opens or closes costs the others a moment of sound, so the words are given.
+  // Given words, so that none of them depends on how well so busy a machine recognises speech.
   const notes = ["Call the printer.", "Ask about the room.", "Send the invoice."];
   for (const transcript of notes) {
     cloud.script.answerNext({ transcript });

@@ -13,7 +13,7 @@ import { type SoundDesk, startSoundDesk } from "./sound-desk.ts";
 import { waitFor } from "./start-shell.ts";
 
 /** The browser raises what a microphone hears; a loud synthetic voice comes out broken. */
-const ROOM_GAIN = 0.2;
+const ROOM_GAIN = 0.08;
 
 export interface MeetingRun extends DictationRun {
   desk: SoundDesk;
