@@ -1,5 +1,6 @@
 import type { DesktopSource } from "../../../src/shared/copilot/desktop-sources.ts";
 import type { PanelScreenshot } from "../../../src/shared/copilot/panel-messages.ts";
+import { splitSourceName } from "../../../src/shared/copilot/split-source-name.ts";
 import {
   isOwnAppSource,
   normalizeSourceText,
@@ -15,27 +16,17 @@ const { getState } = useCopilotPanelStore;
 
 export const NO_CAPTURE_ERROR = { sourceCaptureErrorSourceId: "", sourceCaptureErrorMessage: "" };
 
-const NAME_SEPARATOR = " - ";
-
-/** A source is named "Title - Application"; either may be all there is. */
-function splitName(name: string): { appName: string; windowTitle: string } {
-  const parts = name.split(NAME_SEPARATOR).map(trimmed).filter(Boolean);
-  const appName = parts.length > 1 ? parts.pop() : undefined;
-  if (!appName) return { appName: trimmed(name), windowTitle: trimmed(name) };
-  return { appName, windowTitle: parts.join(NAME_SEPARATOR) };
-}
-
 export function getScreenshotDisplayName(
   source: Pick<PanelScreenshot, "type" | "name" | "appName" | "windowTitle">,
 ): string {
   const name = trimmed(source.name);
   if (source.type === "screen") return name || "Entire screen";
-  const fromName = splitName(name);
+  const fromName = splitSourceName(name);
   const appName = trimmed(source.appName) || fromName.appName;
   const title = trimmed(source.windowTitle) || fromName.windowTitle;
   const isTwoNames =
     appName && title && normalizeSourceText(appName) !== normalizeSourceText(title);
-  return isTwoNames ? `${appName}${NAME_SEPARATOR}${title}` : appName || title || "Window";
+  return isTwoNames ? `${appName} - ${title}` : appName || title || "Window";
 }
 
 function toSourceEntry(source: DesktopSource): PanelScreenshot {

@@ -2,6 +2,8 @@ import {
   type Pcm16Chunk,
   REALTIME_PCM_CHANNEL_COUNT,
   REALTIME_PCM_SAMPLE_RATE,
+  REALTIME_PCM_SAMPLE_RATES,
+  type RealtimePcmSampleRate,
 } from "../../../src/shared/audio/pcm-wav.ts";
 import { awaitWithTimeout } from "../await-with-timeout.ts";
 import { REALTIME_PCM_WORKLET_SOURCE, WORKLET_PROCESSOR_NAME } from "./pcm-worklet-source.ts";
@@ -15,11 +17,8 @@ const TAKE_APART_DELAY_MS = 50;
 const MIN_CHUNK_DURATION_MS = 20;
 const MAX_CHUNK_DURATION_MS = 1000;
 
-export type RealtimePcmSampleRate = 16000 | 24000;
-
 interface RealtimePcmRecorderOptions {
   onChunk?: (chunk: Pcm16Chunk) => void;
-  startupTimeoutMs?: number;
   sampleRate?: number;
   chunkDurationMs?: number;
 }
@@ -35,7 +34,8 @@ export interface RealtimePcmRecorder {
 function resolveRealtimePcmSampleRate(
   sampleRate: unknown = REALTIME_PCM_SAMPLE_RATE,
 ): RealtimePcmSampleRate {
-  if (sampleRate === 16000 || sampleRate === 24000) return sampleRate;
+  const supported = REALTIME_PCM_SAMPLE_RATES.find((rate) => rate === sampleRate);
+  if (supported) return supported;
   throw new Error(`Unsupported realtime PCM sample rate '${sampleRate}'.`);
 }
 
@@ -85,17 +85,15 @@ function requireLiveStreams(streams: Microphones): MediaStream[] {
   return list;
 }
 
-async function loadProcessor(context: AudioContext, timeoutMs: number): Promise<void> {
-  const source = new Blob([REALTIME_PCM_WORKLET_SOURCE], { type: "application/javascript" });
+export async function loadProcessor(
+  context: AudioContext,
+  script: string,
+  operation: string,
+): Promise<void> {
+  const source = new Blob([script], { type: "application/javascript" });
   const address = URL.createObjectURL(source);
   try {
-    await waitForPcmRecorderOperation(context.audioWorklet.addModule(address), {
-      timeoutMs,
-      operation: "Audio recorder worklet setup",
-    });
-  } catch (error) {
-    await context.close().catch(() => {});
-    throw error;
+    await waitForPcmRecorderOperation(context.audioWorklet.addModule(address), { operation });
   } finally {
     URL.revokeObjectURL(address);
   }
@@ -107,7 +105,7 @@ async function loadProcessor(context: AudioContext, timeoutMs: number): Promise<
  */
 const restingGraphs = new Map<number, AudioContext>();
 
-async function takeGraph(sampleRate: number, timeoutMs: number): Promise<AudioContext> {
+async function takeGraph(sampleRate: number): Promise<AudioContext> {
   const rested = restingGraphs.get(sampleRate);
   if (rested) {
     restingGraphs.delete(sampleRate);
@@ -116,8 +114,13 @@ async function takeGraph(sampleRate: number, timeoutMs: number): Promise<AudioCo
   }
   // With an output, though nobody hears it: without one the browser drops sound on a busy machine.
   const context = new AudioContext({ sampleRate });
-  await loadProcessor(context, timeoutMs);
-  return context;
+  try {
+    await loadProcessor(context, REALTIME_PCM_WORKLET_SOURCE, "Audio recorder worklet setup");
+    return context;
+  } catch (error) {
+    await context.close().catch(() => {});
+    throw error;
+  }
 }
 
 /** Only one that works is worth keeping. */
@@ -141,14 +144,14 @@ export async function createRealtimePcmRecorder(
   if (typeof AudioContext !== "function") {
     throw new Error("Audio processing is not supported in this environment.");
   }
-  const { onChunk, startupTimeoutMs = REALTIME_PCM_STARTUP_TIMEOUT_MS } = options;
+  const { onChunk } = options;
   const targetSampleRate = resolveRealtimePcmSampleRate(options.sampleRate);
   const requestedChunkMs = Math.round(options.chunkDurationMs ?? Number.NaN);
   const chunkDurationMs = Number.isFinite(requestedChunkMs)
     ? Math.min(MAX_CHUNK_DURATION_MS, Math.max(MIN_CHUNK_DURATION_MS, requestedChunkMs))
     : REALTIME_PCM_CHUNK_DURATION_MS;
 
-  const context = await takeGraph(targetSampleRate, startupTimeoutMs);
+  const context = await takeGraph(targetSampleRate);
 
   const processor = new AudioWorkletNode(context, WORKLET_PROCESSOR_NAME, {
     numberOfInputs: 1,
@@ -218,7 +221,6 @@ export async function createRealtimePcmRecorder(
       if (context.state !== "running") {
         try {
           await waitForPcmRecorderOperation(context.resume(), {
-            timeoutMs: startupTimeoutMs,
             operation: "Audio recorder start",
           });
         } catch (error) {

@@ -3,14 +3,11 @@ import {
   REALTIME_PCM_BITS_PER_SAMPLE,
   REALTIME_PCM_CHANNEL_COUNT,
   REALTIME_PCM_SAMPLE_RATE,
+  type RealtimePcmSampleRate,
   WAV_HEADER_BYTES,
   writeWavHeader,
 } from "../../../src/shared/audio/pcm-wav.ts";
-import {
-  createRealtimePcmRecorder,
-  type RealtimePcmRecorder,
-  type RealtimePcmSampleRate,
-} from "../audio/pcm-recorder.ts";
+import { createRealtimePcmRecorder, type RealtimePcmRecorder } from "../audio/pcm-recorder.ts";
 import { Pcm16StreamingResampler } from "../audio/pcm16-resampler.ts";
 
 const WAV_FORMAT = {

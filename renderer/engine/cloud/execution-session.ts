@@ -1,3 +1,4 @@
+import { REALTIME_PCM_SAMPLE_RATES } from "../../../src/shared/audio/pcm-wav.ts";
 import type {
   ExecutionFallback,
   ExecutionSession,
@@ -7,6 +8,7 @@ import type {
 import { runtimeState } from "../../../src/shared/engine/runtime-adapter.ts";
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+import { untilAborted } from "../until-aborted.ts";
 
 interface ExecutionSessionOptions {
   task: string;
@@ -18,7 +20,6 @@ interface ExecutionSessionOptions {
 }
 
 const UPLOAD_ENCODINGS: readonly unknown[] = ["ogg_opus", "pcm_wav"];
-const SAMPLE_RATES: readonly unknown[] = [16_000, 24_000];
 
 const abortError = () =>
   new DOMException("Cloud execution session request was aborted.", "AbortError");
@@ -42,7 +43,7 @@ function isSupportedAudio({ audioFormat }: ExecutionSession): boolean {
   return (
     audioFormat?.encoding === "pcm_s16le" &&
     audioFormat.channels === 1 &&
-    SAMPLE_RATES.includes(audioFormat.sampleRateHz)
+    REALTIME_PCM_SAMPLE_RATES.some((rate) => rate === audioFormat.sampleRateHz)
   );
 }
 
@@ -63,16 +64,6 @@ function checkSession(session: ExecutionSession): ExecutionSession {
     throw new Error("Cloud batch session did not include a supported upload encoding.");
   }
   return session;
-}
-
-function untilAborted<T>(work: Promise<T>, signal: AbortSignal | null): Promise<T> {
-  if (!signal) return work;
-  const aborted = Promise.withResolvers<never>();
-  const abort = () => aborted.reject(abortError());
-  signal.addEventListener("abort", abort, { once: true });
-  return Promise.race([work, aborted.promise]).finally(() =>
-    signal.removeEventListener("abort", abort),
-  );
 }
 
 /** Asks the service for leave to send one voice request, and how to send it. */
@@ -102,7 +93,9 @@ export async function createCloudExecutionSession({
   }).catch((error: unknown) => {
     throw toServiceFailure(error);
   });
-  const session = checkSession(await untilAborted(request, signal));
+  const session = checkSession(
+    await (signal ? untilAborted(request, signal, abortError) : request),
+  );
   const { workflow, transport, audioEncoding, audioFormat, wsUrl } = session;
   console.info(
     "[execution-session] session created",

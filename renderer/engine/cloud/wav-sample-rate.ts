@@ -1,6 +1,4 @@
-import { WAV_HEADER_BYTES } from "../../../src/shared/audio/pcm-wav.ts";
-
-const SAMPLE_RATES: readonly number[] = [16_000, 24_000];
+import { REALTIME_PCM_SAMPLE_RATES, WAV_HEADER_BYTES } from "../../../src/shared/audio/pcm-wav.ts";
 
 /** The sample rate of what this page records as 16-bit mono PCM; 0 for anything else. */
 export function readWavSampleRate(file: Uint8Array<ArrayBuffer>): number {
@@ -13,5 +11,5 @@ export function readWavSampleRate(file: Uint8Array<ArrayBuffer>): number {
     header.getUint16(22, true) === 1 &&
     header.getUint16(34, true) === 16;
   const sampleRate = isMonoPcm16 ? header.getUint32(24, true) : 0;
-  return SAMPLE_RATES.includes(sampleRate) ? sampleRate : 0;
+  return REALTIME_PCM_SAMPLE_RATES.find((rate) => rate === sampleRate) ?? 0;
 }

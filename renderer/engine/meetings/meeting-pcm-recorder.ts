@@ -1,5 +1,5 @@
 import type { MeetingCaptureMode } from "../../../src/shared/settings/app-config.ts";
-import { waitForPcmRecorderOperation } from "../audio/pcm-recorder.ts";
+import { loadProcessor, waitForPcmRecorderOperation } from "../audio/pcm-recorder.ts";
 import {
   MEETING_PCM_FRAME_SAMPLES,
   MEETING_PCM_SAMPLE_RATE,
@@ -55,18 +55,6 @@ async function openGraph(): Promise<AudioContext> {
   return context;
 }
 
-async function loadProcessor(context: AudioContext): Promise<void> {
-  const source = new Blob([MEETING_WORKLET_SOURCE], { type: "application/javascript" });
-  const address = URL.createObjectURL(source);
-  try {
-    await waitForPcmRecorderOperation(context.audioWorklet.addModule(address), {
-      operation: "Meeting audio setup",
-    });
-  } finally {
-    URL.revokeObjectURL(address);
-  }
-}
-
 function connectNodes(
   context: AudioContext,
   streams: MediaStream[],
@@ -104,7 +92,7 @@ export async function createMeetingPcmRecorder({
   const context = await openGraph();
   let graph: ReturnType<typeof connectNodes>;
   try {
-    await loadProcessor(context);
+    await loadProcessor(context, MEETING_WORKLET_SOURCE, "Meeting audio setup");
     graph = connectNodes(context, streams, captureMode);
   } catch (error) {
     await context.close().catch(() => {});

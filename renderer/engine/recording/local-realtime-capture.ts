@@ -12,6 +12,7 @@ import { createRecordingStartCanceledError } from "../session/start-errors.ts";
 import { setStatus } from "../state/dictation-panel.ts";
 import { state } from "../state/runtime-state.ts";
 import type { CaptureFailure, LocalSpeech, VoiceRecording } from "../state/voice-recording.ts";
+import { untilAborted } from "../until-aborted.ts";
 import { createRecordingPreview } from "./recording-preview.ts";
 
 const LOCAL_REALTIME_CHUNK_DURATION_MS = 280;
@@ -25,17 +26,6 @@ function getLocalAsrBacklogTooltip(queuedAudioMs: unknown): string {
   const backlogMs = readBacklogMs(queuedAudioMs);
   if (backlogMs <= UNREMARKABLE_BACKLOG_MS) return "";
   return `Finishing about ${Math.ceil(backlogMs / 1000)} seconds of queued audio`;
-}
-
-/** Loading a model and draining its queue can take minutes and know nothing of a cancel. */
-function untilAborted<T>(operation: Promise<T>, signal: AbortSignal): Promise<T> {
-  const aborted = Promise.withResolvers<never>();
-  const abort = () => aborted.reject(createRecordingStartCanceledError());
-  if (signal.aborted) abort();
-  signal.addEventListener("abort", abort);
-  return Promise.race([operation, aborted.promise]).finally(() =>
-    signal.removeEventListener("abort", abort),
-  );
 }
 
 /** Dictation on this computer: audio streams to the speech service while the user speaks. */
@@ -61,6 +51,8 @@ export function createLocalRealtimeCapture({
   let opening = Promise.resolve();
   let unsubscribe = () => {};
 
+  const orCanceled = <Value>(work: Promise<Value>) =>
+    untilAborted(work, signal, createRecordingStartCanceledError);
   const record = (name: string, startedAtMs = Date.now()) =>
     appendTraceDetailTiming(stageTimings, name, startedAtMs);
 
@@ -149,7 +141,7 @@ export function createLocalRealtimeCapture({
     const startedAtMs = Date.now();
     const request = bridge().startLocalRealtimeAsr({ sessionId: session, model });
     try {
-      const answer = await untilAborted(request, signal);
+      const answer = await orCanceled(request);
       if (!answer.success) {
         throw new Error(answer.error || "Could not start local realtime transcription.");
       }
@@ -172,8 +164,8 @@ export function createLocalRealtimeCapture({
       onChunk: sendChunk,
     });
     try {
-      recorder = await untilAborted(creation, signal);
-      await untilAborted(recorder.start(), signal);
+      recorder = await orCanceled(creation);
+      await orCanceled(recorder.start());
     } catch (failure) {
       creation.then((created) => created.dispose()).catch(() => {});
       throw failure;
@@ -233,7 +225,7 @@ export function createLocalRealtimeCapture({
       if (isLoading || tooltip) setStatus("Transcribing...", "processing", tooltip);
       try {
         const request = bridge().stopLocalRealtimeAsr({ sessionId, sequence: sequence + 1 });
-        const answer = await untilAborted(request, signal);
+        const answer = await orCanceled(request);
         if (!answer.success) {
           throw new Error(answer.error || "Local realtime transcription finalization failed.");
         }

@@ -7,6 +7,7 @@ import type {
   DesktopSourceType,
   ThumbnailSize,
 } from "../../shared/copilot/desktop-sources.ts";
+import { splitSourceName } from "../../shared/copilot/split-source-name.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import { fieldsOf } from "../../shared/settings/fields-of.ts";
 import { trimmed } from "../../shared/trimmed.ts";
@@ -17,7 +18,6 @@ const ON_DEMAND_THUMBNAIL_SIZE: ThumbnailSize = { width: 1280, height: 720 };
 /** Without one, the system draws no thumbnails at all. */
 const NO_THUMBNAIL: ThumbnailSize = { width: 0, height: 0 };
 const JPEG_QUALITY = 85;
-const NAME_SEPARATOR = " - ";
 
 type TypesArgument = DesktopSourceType[] | DesktopSourcesOptions | undefined;
 
@@ -46,7 +46,7 @@ export async function listDesktopSources(
       thumbnailDataUrl: includeThumbnails === true ? toPhotoUrl(source.thumbnail) : null,
       hwnd: (isWindow && trimmed(id.split(":")[1])) || null,
       ...(isWindow && includeWindowMeta
-        ? splitName(source.name)
+        ? splitSourceName(source.name)
         : { appName: "", windowTitle: "" }),
       appIconDataUrl: includeWindowIcons ? toIconUrl(source.appIcon) : "",
     };
@@ -63,15 +63,6 @@ function normalizeThumbnailSize(size: unknown, fallback: ThumbnailSize): Thumbna
   const pixels = (value: unknown, otherwise: number) =>
     isFiniteNumber(value) ? Math.max(1, Math.floor(value)) : otherwise;
   return { width: pixels(width, fallback.width), height: pixels(height, fallback.height) };
-}
-
-/** Windows are called "document - application". */
-function splitName(name: string): Pick<DesktopSource, "appName" | "windowTitle"> {
-  const whole = name.trim();
-  const parts = whole.split(NAME_SEPARATOR).map(trimmed).filter(Boolean);
-  if (parts.length < 2) return { appName: whole, windowTitle: whole };
-  const appName = parts.pop() ?? "";
-  return { appName, windowTitle: parts.join(NAME_SEPARATOR) };
 }
 
 /** As JPEG: a window takes 3 MB as PNG, which would hold up the voice on its way to the cloud. */

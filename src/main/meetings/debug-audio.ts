@@ -1,9 +1,8 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { WAV_HEADER_BYTES } from "../../shared/audio/pcm-wav.ts";
 import type { MeetingDebugAudio } from "../../shared/meetings/cloud-meeting.ts";
-
-const WAV_HEADER_BYTES = 44;
 
 /** What one microphone heard of a whole room, for development: recognition is judged against it. */
 export async function saveMeetingDebugAudio({

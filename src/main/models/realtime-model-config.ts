@@ -1,5 +1,6 @@
 import { resolveTranscriptionLanguageSelection } from "../../shared/settings/languages.ts";
 import {
+  ENGLISH_ONLY_MESSAGE,
   LOCAL_DICTATION_MODEL_IDS,
   type LocalDictationModelId,
 } from "../../shared/settings/local-model-ids.ts";
@@ -28,9 +29,7 @@ export function getDictationModelConfig(
   const selection = resolveTranscriptionLanguageSelection(language, languageHints);
   const isEnglishOnly = model === LOCAL_DICTATION_MODEL_IDS.english;
   if (isEnglishOnly && selection.language !== "en") {
-    throw new Error(
-      "Tovrin ASR English supports fixed English only. Choose a multilingual dictation model for automatic or other languages.",
-    );
+    throw new Error(ENGLISH_ONLY_MESSAGE);
   }
   return {
     modelDir: getModelDirectory(model),

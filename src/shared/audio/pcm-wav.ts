@@ -1,4 +1,7 @@
 export const REALTIME_PCM_SAMPLE_RATE = 16000;
+/** Those that the cloud service takes. */
+export const REALTIME_PCM_SAMPLE_RATES = [16000, 24000] as const;
+export type RealtimePcmSampleRate = (typeof REALTIME_PCM_SAMPLE_RATES)[number];
 export const REALTIME_PCM_CHANNEL_COUNT = 1;
 export const REALTIME_PCM_BITS_PER_SAMPLE = 16;
 

@@ -4,6 +4,10 @@ export const LOCAL_DICTATION_MODEL_IDS = Object.freeze({
   multilingualLite: "tovrin-asr-multilingual-lite",
 });
 
+/** What neither the settings nor the model itself lets pass. */
+export const ENGLISH_ONLY_MESSAGE =
+  "Tovrin ASR English supports fixed English only. Choose a multilingual dictation model for automatic or other languages.";
+
 export type LocalDictationModelId =
   (typeof LOCAL_DICTATION_MODEL_IDS)[keyof typeof LOCAL_DICTATION_MODEL_IDS];
 

@@ -3,13 +3,13 @@ import {
   normalizeWhisperLanguageHints,
   sanitizeWhisperLanguage,
 } from "../../../../src/shared/settings/languages.ts";
-import { LOCAL_DICTATION_MODEL_IDS } from "../../../../src/shared/settings/local-model-ids.ts";
+import {
+  ENGLISH_ONLY_MESSAGE,
+  LOCAL_DICTATION_MODEL_IDS,
+} from "../../../../src/shared/settings/local-model-ids.ts";
 import { getRuntimeAuthState } from "../../state/runtime-state.ts";
 import type { SettingsSection } from "../settings-section.ts";
 import type { TranscriptionSettingsDraft } from "../settings-ui-store.ts";
-
-const ENGLISH_ONLY_MESSAGE =
-  "Tovrin ASR English supports fixed English only. Choose a multilingual dictation model for automatic or other languages.";
 
 /** Whoever may not use the cloud dictates on this computer. */
 function allowedMode(mode: TranscriptionSettingsDraft["mode"]) {
