@@ -3,6 +3,7 @@ import { EventEmitter } from "node:events";
 import { app } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import { isRecord } from "../../shared/value-limits.ts";
+import { createLineReader } from "../native/line-reader.ts";
 import { resolveNativeBinaryPath } from "../native/native-binary-path.ts";
 import {
   type HelperExit,
@@ -14,9 +15,6 @@ const HEARTBEAT_TIMEOUT_MS = 15_000;
 export const MAX_RESTARTS = 8;
 const RESTART_DELAY_MS = 500;
 const WATCHDOG_PERIOD_MS = 1000;
-const MAX_LINE_BYTES = 4 * 1024 * 1024;
-const LINE_FEED = 0x0a;
-const CARRIAGE_RETURN = 0x0d;
 
 const IS_VERBOSE = process.env.TOVRIN_VERBOSE_HOTKEY_DIAGNOSTICS === "1";
 const DEFAULT_DIAGNOSTIC_EVENTS: readonly unknown[] = [
@@ -111,7 +109,12 @@ export class NativeGlobalKeyListener extends EventEmitter<{
     this.#proc = proc;
     this.#info("spawned", { pid: this.#pid(), binaryPath, restartCount: this.#restartCount });
 
-    proc.stdout.on("data", this.#createLineReader(proc));
+    const readLines = createLineReader({
+      isHeard: () => this.#proc === proc,
+      onLine: (line) => this.#handleLine(line),
+      onOverlongLine: () => this.stop(),
+    });
+    proc.stdout.on("data", readLines);
     proc.stderr.on("data", (chunk: Buffer) => {
       const text = chunk.toString().trim();
       if (text) this.#logger.warn(`global-key-listener stderr: ${text}`);
@@ -194,27 +197,6 @@ export class NativeGlobalKeyListener extends EventEmitter<{
     }, RESTART_DELAY_MS).unref();
   }
 
-  #createLineReader(proc: ChildProcessWithoutNullStreams): (chunk: Buffer) => void {
-    let unfinished: Buffer[] = [];
-    let unfinishedBytes = 0;
-    return (chunk) => {
-      let start = 0;
-      while (this.#proc === proc) {
-        const end = findLineEnd(chunk, start);
-        const part = chunk.subarray(start, end);
-        unfinished.push(part);
-        unfinishedBytes += part.length;
-        if (unfinishedBytes > MAX_LINE_BYTES) return this.stop();
-        if (end === chunk.length) return;
-        const line = Buffer.concat(unfinished).toString("utf8").trim();
-        unfinished = [];
-        unfinishedBytes = 0;
-        start = end + 1;
-        if (line) this.#handleLine(line);
-      }
-    };
-  }
-
   #handleLine(line: string): void {
     let message: unknown;
     try {
@@ -284,11 +266,4 @@ export function createNativeGlobalKeyListener(
 
 function resolveNativeKeyListenerPath(): string {
   return resolveNativeBinaryPath("global-key-listener", { isPackaged: app.isPackaged });
-}
-
-/** The place of the next line feed or carriage return, or the chunk's length. */
-function findLineEnd(chunk: Buffer, start: number): number {
-  let end = start;
-  while (end < chunk.length && chunk[end] !== LINE_FEED && chunk[end] !== CARRIAGE_RETURN) end += 1;
-  return end;
 }

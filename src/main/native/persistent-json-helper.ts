@@ -1,9 +1,9 @@
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
 import { EventEmitter } from "node:events";
 import { isRecord } from "../../shared/value-limits.ts";
+import { createLineReader, MAX_LINE_BYTES } from "./line-reader.ts";
 
 const MAX_PENDING = 128;
-const MAX_LINE_BYTES = 4 * 1024 * 1024;
 const BACKOFF_MS = [250, 1000, 4000, 8000];
 
 const BACKPRESSURE_LOG_INTERVAL_MS = 5000;
@@ -11,7 +11,6 @@ const DEFAULT_REQUEST_TIMEOUT_MS = 2000;
 const DEFAULT_EXIT_TIMEOUT_MS = 5000;
 const MIN_TIMEOUT_MS = 100;
 const MAX_STDERR_CHARS = 1024;
-const LINE_FEED = 0x0a;
 
 export type HelperRecord = Record<string, unknown>;
 export type HelperLogger = Pick<Console, "debug" | "info" | "warn">;
@@ -183,7 +182,12 @@ export class PersistentJsonHelper extends EventEmitter<{
 
   #attach(proc: ChildProcessWithoutNullStreams): void {
     this.proc = proc;
-    proc.stdout.on("data", this.#createLineReader(proc));
+    const readLines = createLineReader({
+      isHeard: () => this.proc === proc,
+      onLine: (line) => this.#handleLine(line),
+      onOverlongLine: () => this.#fail(new Error(`${this.name} response line exceeded limit.`)),
+    });
+    proc.stdout.on("data", readLines);
     proc.stderr.on("data", (chunk: Buffer) => {
       const text = chunk.toString().slice(0, MAX_STDERR_CHARS).trim();
       if (text) this.#logger.warn(`${this.name} stderr: ${text}`);
@@ -196,33 +200,6 @@ export class PersistentJsonHelper extends EventEmitter<{
       this.emit("exit", { code, signal, stopped: false });
       this.#fail(new Error(`${this.name} exited (code=${code}, signal=${signal}).`));
     });
-  }
-
-  /**
-   * The unfinished line belongs to one process. What a process still writes after it was given up,
-   * the rest of an over-long line for example, is ignored and can't spoil the next one's first line.
-   */
-  #createLineReader(proc: ChildProcessWithoutNullStreams): (chunk: Buffer) => void {
-    let unfinished: Buffer[] = [];
-    let unfinishedBytes = 0;
-    return (chunk) => {
-      let start = 0;
-      while (start < chunk.length && this.proc === proc) {
-        const lineFeed = chunk.indexOf(LINE_FEED, start);
-        const end = lineFeed < 0 ? chunk.length : lineFeed + 1;
-        unfinished.push(chunk.subarray(start, end));
-        unfinishedBytes += end - start;
-        start = end;
-        if (unfinishedBytes > MAX_LINE_BYTES) {
-          this.#fail(new Error(`${this.name} response line exceeded limit.`));
-        } else if (lineFeed >= 0) {
-          const line = Buffer.concat(unfinished).toString("utf8");
-          unfinished = [];
-          unfinishedBytes = 0;
-          this.#handleLine(line);
-        }
-      }
-    };
   }
 
   #handleLine(line: string): void {
