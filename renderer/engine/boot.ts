@@ -19,7 +19,7 @@ import {
   createEngineStatePublisher,
   getEngineStateSnapshot,
   publishStateChanges,
-} from "./state/state-publisher.ts";
+} from "./state-publisher.ts";
 
 const showFailureOf = (operation: string) => (error: unknown) =>
   setError(formatUserFacingErrorText(error, operation));

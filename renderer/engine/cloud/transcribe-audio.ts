@@ -3,13 +3,13 @@ import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
 import type { ProcessingRoute } from "../../../src/shared/settings/app-config.ts";
 import { trimmed } from "../../../src/shared/trimmed.ts";
 import { isRecord } from "../../../src/shared/value-limits.ts";
+import { getTranscriptionRoutingMode } from "../state/routing.ts";
 import type { CloudAudioRequest } from "./audio-request.ts";
 import {
   appendAudioToFormData,
   hasRuntimeEntitlement,
   runCloudAudioBatchRequest,
 } from "./batch-request.ts";
-import { getTranscriptionRoutingMode } from "./routing.ts";
 
 export interface TranscriptionRouteOverride {
   mode: ProcessingRoute;

@@ -1,7 +1,6 @@
 import type { CopilotTransport } from "../../../src/shared/copilot/panel-messages.ts";
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
-import { shouldUseCloudCopilotPipeline } from "../cloud/routing.ts";
 import type { Transcript } from "../cloud/transcribe-audio.ts";
 import { resolveCopilotContext } from "../copilot/context-snapshot.ts";
 import { notifyCopilotPanelRecordingDone } from "../copilot/panel-hand-off.ts";
@@ -9,6 +8,7 @@ import { buildPanelInitialScreenshots } from "../copilot/panel-screenshots.ts";
 import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
 import { appendTraceDetails } from "../session/diagnostics.ts";
 import { setError } from "../state/dictation-panel.ts";
+import { shouldUseCloudCopilotPipeline } from "../state/routing.ts";
 import {
   getDeliveryTriggerContext,
   type StoppedRecording,

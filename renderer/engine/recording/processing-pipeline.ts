@@ -12,11 +12,6 @@ import {
   normalizeDictationCloudOutput,
   processWithDictationLlm,
 } from "../cloud/cloud-dictation.ts";
-import {
-  getExecutionModeForRequestMode,
-  shouldUseCloudCopilotPipeline,
-  shouldUseCloudDictationPipeline,
-} from "../cloud/routing.ts";
 import type {
   TranscribeAudio,
   Transcript,
@@ -25,6 +20,11 @@ import type {
 import { type CopilotQuestion, processWithCopilotLlm } from "../copilot/cloud-question.ts";
 import { appendTraceDetails } from "../session/diagnostics.ts";
 import { FRIENDLY_NO_VOICE_MESSAGE } from "../session/failure-messages.ts";
+import {
+  getExecutionModeForRequestMode,
+  shouldUseCloudCopilotPipeline,
+  shouldUseCloudDictationPipeline,
+} from "../state/routing.ts";
 import { cleanupWithLocalModel } from "./local-cleanup.ts";
 import { applyCleanupRulesInTime } from "./timed-cleanup.ts";
 

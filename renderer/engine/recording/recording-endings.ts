@@ -14,16 +14,16 @@ import {
   FRIENDLY_NO_VOICE_MESSAGE,
   getFriendlyRecordingFailureMessage,
 } from "../session/failure-messages.ts";
-import {
-  completeVoiceSessionFromResult,
-  persistVoiceSessionHistoryEntryInBackground,
-} from "../session/finalizer.ts";
 import { createRequestId } from "../session/request-id.ts";
 import { cancelVoiceSession } from "../session/session-store.ts";
 import { setError, setStatus } from "../state/dictation-panel.ts";
 import { CANCEL_SOUND_SRC, isCurrent, recordingLifecycle } from "../state/runtime-state.ts";
 import type { CaptureFailure, VoiceRecording } from "../state/voice-recording.ts";
 import { recordingAudioDucking } from "./audio-ducking.ts";
+import {
+  completeVoiceSessionFromResult,
+  persistVoiceSessionHistoryEntryInBackground,
+} from "./finalizer.ts";
 import {
   getDeliveryTriggerContext,
   notifyPanelOfResult,

@@ -18,14 +18,14 @@ import {
   getFriendlyRecordingFailureMessage,
   isNoVoiceFailureMessage,
 } from "../session/failure-messages.ts";
-import {
-  completeVoiceSessionFromResult,
-  persistVoiceSessionHistoryEntryInBackground,
-} from "../session/finalizer.ts";
 import { setError, setLastTranscriptionText } from "../state/dictation-panel.ts";
 import { isCopilotTask } from "../state/recording-session.ts";
 import { END_SOUND_SRC, recordingLifecycle, state } from "../state/runtime-state.ts";
 import { getPanelTransport, goesToChat, usesCloudCopilot } from "./copilot-processing.ts";
+import {
+  completeVoiceSessionFromResult,
+  persistVoiceSessionHistoryEntryInBackground,
+} from "./finalizer.ts";
 import {
   type CopilotOutputDeliveryPlan,
   deliverConfiguredTextOutput,

@@ -6,11 +6,6 @@ import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
 import { LOCAL_DICTATION_MODEL_IDS } from "../../../src/shared/settings/local-model-ids.ts";
 import { createCloudExecutionSession } from "../cloud/execution-session.ts";
-import {
-  getTranscriptionRoutingMode,
-  shouldUseCloudCopilotPipeline,
-  shouldUseCloudDictationPipeline,
-} from "../cloud/routing.ts";
 import { appendTraceDetails } from "../session/diagnostics.ts";
 import { getExecutionTaskForVoiceTask } from "../session/session-start.ts";
 import {
@@ -19,6 +14,11 @@ import {
 } from "../session/start-errors.ts";
 import { setStatus } from "../state/dictation-panel.ts";
 import { isCopilotTask } from "../state/recording-session.ts";
+import {
+  getTranscriptionRoutingMode,
+  shouldUseCloudCopilotPipeline,
+  shouldUseCloudDictationPipeline,
+} from "../state/routing.ts";
 import { state } from "../state/runtime-state.ts";
 import {
   getRecordingTask,

@@ -3,7 +3,6 @@ import { appendTraceDetailTiming } from "../../../src/shared/history/history-ent
 import { acquireQuickRecordingMediaStream } from "../audio/microphone.ts";
 import { createLiveSpeechActivityMonitor } from "../audio/speech-activity.ts";
 import { kickOffAuthRefreshPreflight } from "../cloud/account-refresh.ts";
-import { shouldKickOffCloudAuthPreflight } from "../cloud/routing.ts";
 import { playSoundAndWait } from "../pill/cues.ts";
 import { startOverlayWaveformLevelMonitor } from "../pill/overlay-publication.ts";
 import { appendTraceDetails } from "../session/diagnostics.ts";
@@ -13,6 +12,7 @@ import {
 } from "../session/start-errors.ts";
 import { setError, setStatus } from "../state/dictation-panel.ts";
 import { getActiveTask } from "../state/recording-session.ts";
+import { shouldKickOffCloudAuthPreflight } from "../state/routing.ts";
 import { recordingLifecycle, START_SOUND_SRC, state } from "../state/runtime-state.ts";
 import type { VoiceRecording } from "../state/voice-recording.ts";
 import { recordingAudioDucking } from "./audio-ducking.ts";

@@ -15,8 +15,8 @@ import {
   isReadyVoiceStartPlan,
   type VoiceStartPlan,
 } from "../../../src/shared/voice-capability/voice-start.ts";
-import { getTranscriptionRoutingMode } from "../cloud/routing.ts";
 import { isCopilotTask } from "../state/recording-session.ts";
+import { getTranscriptionRoutingMode } from "../state/routing.ts";
 import { type EngineRuntimeState, state } from "../state/runtime-state.ts";
 import type { PreparedVoiceSessionPool } from "./prepared-session-pool.ts";
 import { createVoiceRequestId } from "./request-id.ts";

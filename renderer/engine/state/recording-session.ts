@@ -5,7 +5,7 @@ import {
   isReadyVoiceStartPlan,
   type VoiceStartPlan,
 } from "../../../src/shared/voice-capability/voice-start.ts";
-import { getTranscriptionRoutingMode } from "../cloud/routing.ts";
+import { getTranscriptionRoutingMode } from "./routing.ts";
 import { state } from "./runtime-state.ts";
 
 const NO_CLOUD_REASON =

@@ -6,7 +6,7 @@ import {
 import type { StopIntent, VoiceSessionTask } from "../../../src/shared/engine/voice-types.ts";
 import type { LiveTraceRun } from "../../../src/shared/history/trace-timeline.ts";
 import { createNotice } from "../../../src/shared/notice.ts";
-import { createRecordingLifecycle } from "../session/recording-lifecycle.ts";
+import { createRecordingLifecycle } from "./recording-lifecycle.ts";
 import {
   createSharedRecordingFields,
   createVoiceRecording,

@@ -1,10 +1,10 @@
 import type { PublicAuthState } from "../../shared/cloud/account.ts";
 import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
-import { countAccountUsage } from "../account/account-usage-stats.ts";
 import type { AuthManager } from "../account/auth-manager.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import { logStartup } from "../app/startup-log.ts";
 import type { AppUpdater } from "../cloud/app-updater.ts";
+import { countAccountUsage } from "../history/account-usage-stats.ts";
 import type { HistoryStore } from "../history/history-store.ts";
 import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import { localRealtimeWarmupCoordinator } from "../models/local-realtime-warmup.ts";

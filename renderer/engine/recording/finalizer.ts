@@ -7,7 +7,7 @@ import { isFiniteNumber } from "../../../src/shared/value-limits.ts";
 import { persistHistoryEntryInBackground } from "../history/persist-entry.ts";
 import { state } from "../state/runtime-state.ts";
 
-export { completeVoiceSession as completeVoiceSessionFromResult } from "./session-store.ts";
+export { completeVoiceSession as completeVoiceSessionFromResult } from "../session/session-store.ts";
 
 /** What a recorder knows of a finished request. */
 interface FinishedRequest extends HistoryEntryInput {

@@ -2,23 +2,23 @@ import type {
   EngineRecordingState,
   EngineState,
   EngineStatePatch,
-} from "../../../src/shared/engine/engine-state.ts";
+} from "../../src/shared/engine/engine-state.ts";
 import {
   getRuntimeField,
   type RuntimeField,
   subscribeRuntimeState,
-} from "../../../src/shared/engine/runtime-adapter.ts";
+} from "../../src/shared/engine/runtime-adapter.ts";
 import {
   getTracePanelSnapshot,
   subscribeTracePanelState,
-} from "../../../src/shared/history/live-trace.ts";
-import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
-import { getMeetingUiSnapshot, subscribeMeetingUiState } from "../meetings/meeting-view.ts";
+} from "../../src/shared/history/live-trace.ts";
+import { bridge } from "../../src/shared/ipc/page-bridge.ts";
+import { getMeetingUiSnapshot, subscribeMeetingUiState } from "./meetings/meeting-view.ts";
 import {
   getVoiceSessionLifecycleSnapshot,
   subscribeVoiceSessionLifecycle,
-} from "../session/session-store.ts";
-import { getDictationUiSnapshot, subscribeDictationUiState } from "./dictation-panel.ts";
+} from "./session/session-store.ts";
+import { getDictationUiSnapshot, subscribeDictationUiState } from "./state/dictation-panel.ts";
 
 const RECORDING_FIELDS: readonly RuntimeField[] = [
   "isRecording",

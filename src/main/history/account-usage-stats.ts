@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { AccountUsageStats } from "../../shared/cloud/account.ts";
-import type { Activity } from "../history/history-store.ts";
+import type { Activity } from "./history-store.ts";
 
 const TYPING_WORDS_PER_MINUTE = 40;
 const MINUTE_MS = 60_000;

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { EngineStatePatch } from "../../shared/engine/engine-state.ts";
-import { reportPageGone, reportPageReady } from "../surfaces/page-presence.ts";
-import { windowState } from "../surfaces/window-state.ts";
+import type { IpcRegistry } from "../ipc/registry.ts";
 import { createEngineHost, type EngineHost } from "./engine-host.ts";
-import type { IpcRegistry } from "./registry.ts";
+import { reportPageGone, reportPageReady } from "./page-presence.ts";
+import { windowState } from "./window-state.ts";
 
 let listeners: Record<string, (...args: unknown[]) => unknown>;
 let sent: { channel: string; payload: unknown }[];

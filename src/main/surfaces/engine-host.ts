@@ -1,9 +1,9 @@
 import type { EngineCommandOutcome } from "../../shared/engine/engine-commands.ts";
 import type { EngineState, EngineStatePatch } from "../../shared/engine/engine-state.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
-import { onPageLost, reportPageReady } from "../surfaces/page-presence.ts";
-import { getEngineWindow, sendToSurface } from "../surfaces/window-state.ts";
-import type { IpcRegistry } from "./registry.ts";
+import type { IpcRegistry } from "../ipc/registry.ts";
+import { onPageLost, reportPageReady } from "./page-presence.ts";
+import { getEngineWindow, sendToSurface } from "./window-state.ts";
 
 const DEFAULT_COMMAND_TIMEOUT_MS = 30_000;
 const LONG_COMMAND_TIMEOUT_MS = 600_000;

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
-import type { Activity } from "../history/history-store.ts";
 import { countAccountUsage } from "./account-usage-stats.ts";
+import type { Activity } from "./history-store.ts";
 
 const spoken = (id: number, startedAt: string, mode: Activity["mode"] = "dictation"): Activity => ({
   id,
