@@ -17,11 +17,12 @@ export interface OpenedDevice {
 /** The video is never looked at: the platform gives no sound without one. */
 const LOOPBACK_REQUEST = { audio: true, video: { width: 1, height: 1, frameRate: 1 } };
 
-function stopStreamTracks(stream: MediaStream | null): void {
+export function stopStreamTracks(stream: MediaStream | null): void {
   for (const track of stream?.getTracks() ?? []) track.stop();
 }
 
 export function releaseMeetingDevices(meeting: RunningMeeting): void {
+  meeting.devicesClosed.abort();
   stopStreamTracks(meeting.micStream);
   stopStreamTracks(meeting.systemStream);
   meeting.micStream = null;

@@ -21,6 +21,8 @@ export interface MeetingPcmFrame {
   diagnostics: MeetingAudioDiagnostics;
 }
 
+export type MeetingSide = "mic" | "system";
+
 export interface MeetingPcmRecorder {
   start(): Promise<void>;
   /**
@@ -28,6 +30,8 @@ export interface MeetingPcmRecorder {
    * after the call. The frame has reached `onFrame` when this resolves.
    */
   stop(): Promise<void>;
+  /** The other side goes on meanwhile. */
+  replaceStream(side: MeetingSide, stream: MediaStream): void;
   dispose(): Promise<void>;
 }
 
@@ -60,24 +64,36 @@ function connectNodes(
   streams: MediaStream[],
   captureMode: MeetingCaptureMode,
 ) {
-  const sources = streams.map((stream) => context.createMediaStreamSource(stream));
   const processorOptions: MeetingProcessorOptions = {
     captureMode,
     sampleRate: MEETING_PCM_SAMPLE_RATE,
     frameSamples: MEETING_PCM_FRAME_SAMPLES,
   };
   const processor = new AudioWorkletNode(context, MEETING_PROCESSOR_NAME, {
-    numberOfInputs: sources.length,
+    numberOfInputs: streams.length,
     numberOfOutputs: 1,
     outputChannelCount: [1],
     processorOptions,
   });
-  for (const [input, source] of sources.entries()) source.connect(processor, 0, input);
+  const sources = new Map<number, MediaStreamAudioSourceNode>();
+  function connectStream(stream: MediaStream, input: number): void {
+    sources.get(input)?.disconnect();
+    const source = context.createMediaStreamSource(stream);
+    source.connect(processor, 0, input);
+    sources.set(input, source);
+  }
+  streams.forEach(connectStream);
   // The graph pulls only what reaches its output; a silent sink keeps the processor running.
   const sink = context.createGain();
   sink.gain.value = 0;
   processor.connect(sink).connect(context.destination);
-  return { port: processor.port, nodes: [...sources, processor, sink] };
+  return {
+    port: processor.port,
+    connectStream,
+    disconnect() {
+      for (const node of [...sources.values(), processor, sink]) node.disconnect();
+    },
+  };
 }
 
 export async function createMeetingPcmRecorder({
@@ -99,7 +115,7 @@ export async function createMeetingPcmRecorder({
     throw error;
   }
 
-  const { port, nodes } = graph;
+  const { port, connectStream, disconnect } = graph;
   const flushed = Promise.withResolvers<void>();
   let disposed = false;
   port.onmessage = ({ data }: MessageEvent<MeetingFrameMessage | { type: "flushed" }>) => {
@@ -118,7 +134,7 @@ export async function createMeetingPcmRecorder({
     disposed = true;
     // An open port would keep all of this meeting's sound in memory.
     port.close();
-    for (const node of nodes) node.disconnect();
+    disconnect();
     await context.close().catch(() => {});
   }
 
@@ -133,6 +149,9 @@ export async function createMeetingPcmRecorder({
       const options = { timeoutMs: FLUSH_TIMEOUT_MS, operation: "Meeting audio stop" };
       await waitForPcmRecorderOperation(flushed.promise, options).catch(() => {});
       await dispose();
+    },
+    replaceStream(side, stream) {
+      if (!disposed) connectStream(stream, side === "mic" ? 0 : 1);
     },
     dispose,
   };

@@ -7,6 +7,7 @@ import { inspectMeetingCaptureSession } from "./capture-inspection.ts";
 import { startCloudMeetingRealtime } from "./cloud-meeting-route.ts";
 import { startLocalMeetingRealtime } from "./local-meeting-route.ts";
 import { startMeetingClock } from "./meeting-clock.ts";
+import { watchMeetingDevices } from "./meeting-device-loss.ts";
 import {
   acquireMeetingMicStream,
   acquireMeetingSystemAudioStream,
@@ -40,6 +41,7 @@ function createRunningMeeting(): RunningMeeting {
     startedAtMs: Date.now(),
     micStream: null,
     systemStream: null,
+    devicesClosed: new AbortController(),
     recorder: null,
     route: null,
     diagnostics: createEmptyMeetingDiagnostics(captureMode),
@@ -172,6 +174,7 @@ export async function startMeeting(): Promise<void> {
     errorMessage: "",
     transcriptEmptyText: "Listening...",
   });
+  watchMeetingDevices(meeting);
   await checkpointMeetingDraft(meeting);
   // A stop that came meanwhile would leave a clock running for good.
   if (!isMeetingActive()) return;

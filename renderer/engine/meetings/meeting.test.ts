@@ -31,6 +31,7 @@ import {
 const audio = vi.hoisted(() => ({
   onFrame: null as MeetingPcmRecorderOptions["onFrame"] | null,
   lastFrame: null as MeetingPcmFrame | null,
+  replaceStream: vi.fn(),
 }));
 
 vi.mock("./meeting-pcm-recorder.ts", () => ({
@@ -43,6 +44,7 @@ vi.mock("./meeting-pcm-recorder.ts", () => ({
         await Promise.resolve();
         if (audio.lastFrame) onFrame(audio.lastFrame);
       },
+      replaceStream: audio.replaceStream,
       dispose: async () => {},
     };
   },
@@ -135,17 +137,19 @@ function createController() {
 
 const COPY_FEEDBACK_MS = 1200;
 
-let openTracks: { kind: string; readyState: string; stop: () => void }[];
+let openTracks: (EventTarget & { kind: string; readyState: string; stop: () => void })[];
 
 function openStream(...kinds: string[]): MediaStream {
   const tracks = kinds.map((kind) => {
-    const track = {
+    const track = Object.assign(new EventTarget(), {
       kind,
       readyState: "live",
-      stop: () => void openTracks.splice(openTracks.indexOf(track), 1),
+      stop: () => {
+        openTracks = openTracks.filter((open) => open !== track);
+      },
       getConstraints: () => ({}),
       getSettings: () => ({}),
-    };
+    });
     openTracks.push(track);
     return track;
   });
@@ -157,11 +161,11 @@ function openStream(...kinds: string[]): MediaStream {
   } as unknown as MediaStream;
 }
 
-const devices = {
+const devices = Object.assign(new EventTarget(), {
   getSupportedConstraints: () => ({}),
   getUserMedia: vi.fn(async () => openStream("audio")),
   getDisplayMedia: vi.fn(async () => openStream("audio", "video")),
-};
+});
 
 let controller: ReturnType<typeof createController>;
 let startsAtMs = Date.now();
@@ -292,6 +296,53 @@ test.each([
   expect(controller.toasts).toMatchObject([{ action: null }]);
   expect(controller.pill).toEqual(["starting", "idle"]);
   expect(controller.drafts).toEqual([]);
+});
+
+function unplug(index: number): void {
+  const [track] = openTracks.splice(index, 1);
+  track?.dispatchEvent(new Event("ended"));
+}
+
+test.each([
+  { side: "mic", index: 0, device: devices.getUserMedia, title: "Microphone disconnected" },
+  { side: "system", index: 1, device: devices.getDisplayMedia, title: "Computer sound lost" },
+])("a lost $side is told, and taken up again while the meeting goes on", async (lost) => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  const admitted = { success: true, executionId: "long", allowedSeconds: 3600 } as const;
+  controller.api.startCloudMeetingRealtime.mockResolvedValueOnce(admitted);
+  await toggle();
+  lost.device.mockRejectedValue(new Error("Requested device not found"));
+  unplug(lost.index);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(controller.toasts).toMatchObject([{ title: lost.title, action: null }]);
+  expect(getMeetingUiSnapshot()).toMatchObject({ isMeetingActive: true, statusText: "Recording" });
+  expect(getMeetingUiSnapshot().errorMessage).not.toBe("");
+  devices.dispatchEvent(new Event("devicechange"));
+  await settle();
+  expect(openTracks).toHaveLength(1);
+
+  lost.device.mockImplementation(async () => openStream("audio"));
+  devices.dispatchEvent(new Event("devicechange"));
+  devices.dispatchEvent(new Event("devicechange"));
+  await settle();
+  expect(openTracks).toHaveLength(2);
+  expect(audio.replaceStream).toHaveBeenLastCalledWith(lost.side, expect.anything());
+  expect(controller.toasts).toHaveLength(2);
+  expect(getMeetingUiSnapshot().errorMessage).toBe("");
+  await toggle();
+});
+
+test("a microphone that comes back after the meeting is closed at once", async () => {
+  await toggle();
+  const late = Promise.withResolvers<MediaStream>();
+  devices.getUserMedia.mockReturnValue(late.promise);
+  unplug(0);
+  await toggle();
+  late.resolve(openStream("audio"));
+  await vi.advanceTimersByTimeAsync(1000);
+  devices.dispatchEvent(new Event("devicechange"));
+  await settle();
+  expect(controller.toasts).toEqual([]);
 });
 
 test("a refused admission closes the devices", async () => {

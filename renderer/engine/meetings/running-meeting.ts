@@ -19,6 +19,8 @@ export interface RunningMeeting extends MeetingTerms {
   startedAtMs: number;
   micStream: MediaStream | null;
   systemStream: MediaStream | null;
+  /** Aborted when its devices are closed; none may be opened any more. */
+  devicesClosed: AbortController;
   recorder: MeetingPcmRecorder | null;
   route: MeetingRoute | null;
   diagnostics: MeetingDiagnostics;

@@ -91,6 +91,18 @@ const DEFINITIONS = {
     message: "Allow microphone access in system settings, then try again.",
     action: OPEN_SETTINGS,
   },
+  microphoneLost: {
+    code: "MICROPHONE_DISCONNECTED",
+    title: "Microphone disconnected",
+    message: "The meeting goes on without your voice. Connect a microphone to be heard again.",
+    action: null,
+  },
+  systemAudioLost: {
+    code: "SYSTEM_AUDIO_ENDED",
+    title: "Computer sound lost",
+    message: "The meeting hears only you. Start a new one if the others are not heard again soon.",
+    action: null,
+  },
   model: {
     code: "MODEL_DOWNLOAD_FAILED",
     title: "Download didn't finish",
@@ -164,6 +176,8 @@ const DEFINITION_RULES: readonly (readonly [DefinitionKey, RegExp])[] = [
     /quota|limit reached|rate.?limit|tier_locked|feature_disabled|account limit|does not include/,
   ],
   ["auth", /unauth|forbidden|sign.?in|login|access token|expired token|\b(?:401|403)\b/],
+  ["microphoneLost", /microphone disconnected/],
+  ["systemAudioLost", /system audio ended/],
   // "EACCES: permission denied" is about a file, and what the computer plays has a permission of its
   // own. Neither must send anybody to the microphone settings.
   [

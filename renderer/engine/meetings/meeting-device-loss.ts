@@ -1,0 +1,101 @@
+import { awaitWithTimeout } from "../await-with-timeout.ts";
+import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
+import {
+  acquireMeetingMicStream,
+  acquireMeetingSystemAudioStream,
+  type OpenedDevice,
+  stopStreamTracks,
+} from "./meeting-devices.ts";
+import type { MeetingSide } from "./meeting-pcm-recorder.ts";
+import { getMeetingView, setMeetingError } from "./meeting-view.ts";
+import { getMeetingDspPresetForCaptureMode } from "./microphone-presets.ts";
+import type { RunningMeeting } from "./running-meeting.ts";
+
+/** Whoever pulls out a headset is heard through the next microphone before this is over. */
+const SWAP_MS = 1000;
+
+interface SideRules {
+  open(meeting: RunningMeeting): Promise<OpenedDevice>;
+  /** For the table of failures, which has the user's words for it. */
+  lost: string;
+  /** Told in any case: nobody should be heard through a device that they don't know of. */
+  found: { title: string; message: string };
+}
+
+const SIDES: Record<MeetingSide, SideRules> = {
+  mic: {
+    open: ({ captureMode }) =>
+      acquireMeetingMicStream(getMeetingDspPresetForCaptureMode(captureMode)),
+    lost: "Microphone disconnected during the meeting.",
+    found: {
+      title: "Microphone connected",
+      message: "This meeting hears you through the microphone that is connected now.",
+    },
+  },
+  system: {
+    open: acquireMeetingSystemAudioStream,
+    lost: "System audio ended during the meeting.",
+    found: {
+      title: "Computer sound connected",
+      message: "This meeting hears the others again.",
+    },
+  },
+};
+
+function watchSide(meeting: RunningMeeting, side: MeetingSide, firstStream: MediaStream): void {
+  const { found, lost, open } = SIDES[side];
+  const { signal } = meeting.devicesClosed;
+  let isHeard = true;
+  let opening = Promise.resolve();
+
+  async function openOnce(): Promise<void> {
+    if (isHeard || signal.aborted) return;
+    try {
+      const { stream } = await open(meeting);
+      if (signal.aborted) {
+        stopStreamTracks(stream);
+        return;
+      }
+      meeting[`${side}Stream`] = stream;
+      meeting.recorder?.replaceStream(side, stream);
+      isHeard = true;
+      if (getMeetingView().errorMessage === lost) setMeetingError("");
+      showRuntimeToast({ ...found, variant: "info" });
+      follow(stream);
+    } catch {
+      // Perhaps the next device that is connected.
+    }
+  }
+
+  function reopen(): Promise<void> {
+    opening = opening.then(openOnce);
+    return opening;
+  }
+
+  async function lose(): Promise<void> {
+    isHeard = false;
+    await awaitWithTimeout(reopen(), SWAP_MS, undefined);
+    if (isHeard || signal.aborted) return;
+    setMeetingError(lost);
+    showRuntimeFailureToast(lost, { dedupeKey: `meeting:${side}_lost`, retryable: false });
+  }
+
+  function follow(stream: MediaStream): void {
+    const [track] = stream.getAudioTracks();
+    track?.addEventListener("ended", lose, { signal });
+    if (track?.readyState === "ended") void lose();
+  }
+
+  navigator.mediaDevices.addEventListener("devicechange", reopen, { signal });
+  follow(firstStream);
+}
+
+/**
+ * A device that goes in the middle of a meeting takes one side with it, and the other goes on. The
+ * user is told, and the side is heard again as soon as there is a device for it.
+ */
+export function watchMeetingDevices(meeting: RunningMeeting): void {
+  const { micStream, systemStream } = meeting;
+  if (micStream) watchSide(meeting, "mic", micStream);
+  if (systemStream) watchSide(meeting, "system", systemStream);
+}
