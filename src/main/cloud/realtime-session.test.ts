@@ -86,10 +86,10 @@ it("brings every sample exactly once through lost connections", async () => {
 
 it("asks for an upload only after the stop, and still finds an answer that got lost", async () => {
   const session = await createSession();
-  cloud.script.answerNext({ transcript: "lost and found", delayMs: 200 });
+  cloud.script.answerNext({ transcript: "lost and found", delayMs: 500 });
   const realtime = await speak(session, 12, () => {});
   const answer = realtime.stop({});
-  await wait(50);
+  await vi.waitFor(() => expect(receivedBy(session)?.stops).toBe(1));
   cloud.dropSocketsFor(5000);
   const failure = await answer.catch((error: unknown) => error);
   expect(failure).toBeInstanceOf(RealtimeTransportError);
@@ -144,7 +144,9 @@ it("changes the task, also before the connection stands, unless the service refu
   const realtime = createRealtimeSession(session, "transcription");
   expect(await realtime.changeTask("dictation")).toBe(true);
   await vi.waitFor(() => expect(receivedBy(session)?.task).toBe("dictation"));
-  await wait(50);
+  await vi.waitFor(() =>
+    expect(realtime.getMetrics().providerReadyAfterAuthMs).toEqual(expect.any(Number)),
+  );
   cloud.script.refuseTaskChanges = true;
   expect(await realtime.changeTask("copilot")).toBe(false);
   cloud.script.refuseTaskChanges = false;

@@ -201,11 +201,11 @@ describe("a streamed recording", () => {
     start("first", 0);
     stream("first", 0, 16_000);
     await vi.waitFor(() => expect(acknowledged).toBe(16_000));
-    cloud.dropSocketsFor(100);
+    cloud.dropSocketsFor(60_000);
     expect(await first.closed).toBe(1006);
     await expect(connect("refused").opened).rejects.toThrow("closed");
 
-    await new Promise((resolve) => setTimeout(resolve, 100));
+    cloud.dropSocketsFor(0);
     await connect("second").opened;
     // Behind the last acknowledgement, as after one that was lost on the way.
     start("second", 12_345);
