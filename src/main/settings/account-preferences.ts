@@ -1,7 +1,7 @@
 import { BrowserWindow } from "electron";
 import type { PublicAuthState } from "../../shared/cloud/account.ts";
+import { sanitizeDiagnosticText } from "../../shared/errors/diagnostic-text.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
-import { sanitizeDiagnosticText } from "../../shared/errors/user-facing-error.ts";
 import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
 import { resetSharedPreferences } from "../../shared/settings/shared-preferences.ts";
 import type { AuthManager } from "../account/auth-manager.ts";
