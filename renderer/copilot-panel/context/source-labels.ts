@@ -21,8 +21,8 @@ export function getSourceSubtitle(source: Source): string {
   return title && title !== getSourceLabel(source) ? title : "Window";
 }
 
-export function formatCaptureAge(capturedAtMs: number, now = Date.now()): string {
-  const minutes = Math.floor(Math.max(0, now - capturedAtMs) / MINUTE_MS);
+export function formatCaptureAge(capturedAtMs: number): string {
+  const minutes = Math.floor(Math.max(0, Date.now() - capturedAtMs) / MINUTE_MS);
   if (minutes < 1) return "Captured now";
   if (minutes < 60) return `Updated ${minutes}m ago`;
   const hours = Math.floor(minutes / 60);

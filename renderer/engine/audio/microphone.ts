@@ -166,9 +166,7 @@ export function teardownQuickRecordingMicrophone(): boolean {
 }
 
 /** After a sleep the held microphone may be dead without saying so: open a fresh one. */
-export async function prewarmQuickRecordingMicrophoneAfterWake(
-  options: MicrophoneRequestOptions = {},
-): Promise<boolean> {
+export async function prewarmQuickRecordingMicrophoneAfterWake(): Promise<boolean> {
   const isNeededByRecording = () =>
     recordingLifecycle.isBusy || recordingMicrophoneAcquisitionInFlight;
   if (isNeededByRecording()) return false;
@@ -180,7 +178,7 @@ export async function prewarmQuickRecordingMicrophoneAfterWake(
   wakeMicrophonePrewarmSequence += 1;
   const sequence = wakeMicrophonePrewarmSequence;
   const deviceId = getQuickRecordingMicrophoneInputDeviceId();
-  const stream = await requestMicrophoneMediaStream(deviceId, options);
+  const stream = await requestMicrophoneMediaStream(deviceId, {});
   if (isNeededByRecording() || sequence !== wakeMicrophonePrewarmSequence) {
     stopMediaStreamTracks(stream);
     return false;

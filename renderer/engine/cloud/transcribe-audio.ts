@@ -32,8 +32,7 @@ export type TranscribeAudio = (
 /** One upload that brings back nothing but the words. */
 async function transcribeWithCloudflare(
   audio: Blob | null,
-  _routeOverride: TranscriptionRouteOverride | null = null,
-  request: TranscriptionRequest = {},
+  request: TranscriptionRequest,
 ): Promise<Transcript> {
   if (!hasRuntimeEntitlement("cloudAccess")) {
     throw new Error("Sign in to use cloud transcription.");
@@ -80,5 +79,5 @@ export async function transcribeAudio(
   if (getTranscriptionRoutingMode(routeOverride) === "local") {
     throw new Error("Local transcription requires an active local dictation session.");
   }
-  return transcribeWithCloudflare(audio, routeOverride, request);
+  return transcribeWithCloudflare(audio, request);
 }

@@ -96,15 +96,9 @@ function getPreferencesFingerprint(config: AppConfig | null): string {
   ]);
 }
 
-export function syncPreparedVoiceSessions({
-  authState = state.authState,
-  config = state.config,
-}: {
-  authState?: PublicAuthState;
-  config?: AppConfig | null;
-} = {}): void {
-  const account = getAccountFingerprint(authState);
-  const preferences = getPreferencesFingerprint(config);
+export function syncPreparedVoiceSessions(): void {
+  const account = getAccountFingerprint(state.authState);
+  const preferences = getPreferencesFingerprint(state.config);
   const isFirst = preparedAccountFingerprint === null;
   const accountChanged = account !== preparedAccountFingerprint;
   const preferencesChanged = preferences !== preparedPreferencesFingerprint;

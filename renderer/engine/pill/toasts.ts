@@ -55,9 +55,7 @@ interface FailureToastOptions {
   /** Names the operation for the choice of words; it is not the toast's title. */
   title?: string;
   dedupeKey?: string;
-  durationMs?: number;
   cooldownMs?: number;
-  destination?: OverlayToastDestination | null;
   /** Left out, the kind of failure decides. */
   retryable?: boolean;
   requestId?: string;
@@ -73,9 +71,7 @@ export function showRuntimeFailureToast(
   {
     title = "Action failed",
     dedupeKey = "",
-    durationMs = 4500,
     cooldownMs = DEFAULT_COOLDOWN_MS,
-    destination = null,
     retryable,
     requestId = "",
   }: FailureToastOptions = {},
@@ -88,8 +84,8 @@ export function showRuntimeFailureToast(
     title: failure.title,
     message: failure.message,
     variant: "error",
-    durationMs,
-    destination: destination ?? DESTINATION_OF_RECOVERY[recovery] ?? null,
+    durationMs: 4500,
+    destination: DESTINATION_OF_RECOVERY[recovery] ?? null,
     action: (retryable ?? recovery === "retry") ? retry : null,
     diagnosticText: failure.diagnosticText,
     dedupeKey,

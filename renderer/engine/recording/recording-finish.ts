@@ -306,14 +306,10 @@ function saveToHistory(stopped: StoppedRecording): void {
     );
 }
 
-function finalizeLiveTraceRun(
-  run: LiveTraceRun | null,
-  status: LiveTraceRun["status"],
-  completedAtMs = Date.now(),
-): void {
+function finalizeLiveTraceRun(run: LiveTraceRun | null, status: LiveTraceRun["status"]): void {
   if (!run) return;
   run.status = status;
-  run.completedAtMs = completedAtMs;
+  run.completedAtMs = Date.now();
   state.liveTraceRun = run;
   setLiveTrace(run);
 }

@@ -9,13 +9,12 @@ function createPool(validityMs: number | null = 10 * MINUTE_MS) {
   const createExecutionSession = vi.fn(async (_request: { task: string; traceId: string }) =>
     validityMs === null ? {} : { expiresAt: new Date(Date.now() + validityMs).toISOString() },
   );
-  const logger = { warn: vi.fn() };
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
   const pool = createPreparedVoiceSessionPool({
     createExecutionSession,
     createRequestId: () => `request-${++requests}`,
-    logger,
   });
-  return { pool, createExecutionSession, logger };
+  return { pool, createExecutionSession, warn };
 }
 
 const settle = () => vi.advanceTimersByTimeAsync(0);
@@ -92,7 +91,7 @@ describe("prepared voice session pool", () => {
   });
 
   it("drops whatever arrives after the slot was emptied", async () => {
-    const { pool, createExecutionSession, logger } = createPool();
+    const { pool, createExecutionSession, warn } = createPool();
     pool.prepare("dictation");
     pool.clear();
     await vi.advanceTimersByTimeAsync(10 * MINUTE_MS);
@@ -102,7 +101,7 @@ describe("prepared voice session pool", () => {
     pool.prepare("dictation");
     pool.clear();
     await settle();
-    expect(logger.warn).toHaveBeenCalledExactlyOnceWith(
+    expect(warn).toHaveBeenCalledExactlyOnceWith(
       "[prepared-voice-session] preparation failed",
       "offline",
     );

@@ -35,17 +35,9 @@ export type PreparedVoiceSessionPool = ReturnType<
 export function createPreparedVoiceSessionPool<Session extends { expiresAt?: string }>({
   createExecutionSession,
   createRequestId,
-  now = Date.now,
-  setTimer = setTimeout,
-  clearTimer = clearTimeout,
-  logger = console,
 }: {
   createExecutionSession: (request: { task: string; traceId: string }) => Promise<Session>;
   createRequestId: () => string;
-  now?: () => number;
-  setTimer?: (callback: () => void, delayMs: number) => Timer;
-  clearTimer?: (timer: Timer) => void;
-  logger?: Pick<Console, "warn">;
 }) {
   type Entry = PreparedVoiceSessionEntry<Session>;
   const entries = new Map<string, Entry>();
@@ -54,14 +46,14 @@ export function createPreparedVoiceSessionPool<Session extends { expiresAt?: str
 
   function drop(task: string): void {
     const timer = entries.get(task)?.timer;
-    if (timer) clearTimer(timer);
+    if (timer) clearTimeout(timer);
     entries.delete(task);
   }
 
   function refresh(task: string, entry: Entry): void {
     if (entries.get(task) !== entry) return;
     drop(task);
-    if (now() - (lastUsedAtMs.get(task) ?? 0) < IDLE_DROP_MS) prepareEntry(task, true);
+    if (Date.now() - (lastUsedAtMs.get(task) ?? 0) < IDLE_DROP_MS) prepareEntry(task, true);
   }
 
   function scheduleRefresh(task: string, entry: Entry, isRenewal: boolean): void {
@@ -76,8 +68,8 @@ export function createPreparedVoiceSessionPool<Session extends { expiresAt?: str
     );
     // Short sessions, or a clock that runs ahead, would otherwise make one session after another.
     const shortestMs = isRenewal ? REPLENISH_DELAY_MS : 0;
-    const delayMs = Math.max(shortestMs, dueAtMs - now());
-    entry.timer = setTimer(() => refresh(task, entry), delayMs);
+    const delayMs = Math.max(shortestMs, dueAtMs - Date.now());
+    entry.timer = setTimeout(() => refresh(task, entry), delayMs);
   }
 
   function prepareEntry(task: string, isRenewal = false): void {
@@ -85,7 +77,7 @@ export function createPreparedVoiceSessionPool<Session extends { expiresAt?: str
     const requestId = createRequestId();
     const entry: Entry = {
       requestId,
-      preparedAtMs: now(),
+      preparedAtMs: Date.now(),
       session: null,
       timer: null,
       // One microtask later, so that a failure of the call itself is a rejection like any other.
@@ -100,15 +92,15 @@ export function createPreparedVoiceSessionPool<Session extends { expiresAt?: str
       },
       (error: unknown) => {
         if (entries.get(task) === entry) drop(task);
-        logger.warn("[prepared-voice-session] preparation failed", errorMessage(error));
+        console.warn("[prepared-voice-session] preparation failed", errorMessage(error));
       },
     );
   }
 
   function scheduleReplenish(task: string): void {
     const pending = replenishTimers.get(task);
-    if (pending) clearTimer(pending);
-    const timer = setTimer(() => {
+    if (pending) clearTimeout(pending);
+    const timer = setTimeout(() => {
       replenishTimers.delete(task);
       prepareEntry(task);
     }, REPLENISH_DELAY_MS);
@@ -117,17 +109,17 @@ export function createPreparedVoiceSessionPool<Session extends { expiresAt?: str
 
   function isUsable({ session }: Entry): boolean {
     if (!session) return true;
-    return Date.parse(session.expiresAt ?? "") - now() >= MIN_REMAINING_VALIDITY_MS;
+    return Date.parse(session.expiresAt ?? "") - Date.now() >= MIN_REMAINING_VALIDITY_MS;
   }
 
   return {
     prepare(task: string): void {
-      lastUsedAtMs.set(task, now());
+      lastUsedAtMs.set(task, Date.now());
       prepareEntry(task);
     },
     /** Always empties the slot, and refills it a little later. */
     take(task: string): PreparedVoiceSessionLease<Session> | null {
-      lastUsedAtMs.set(task, now());
+      lastUsedAtMs.set(task, Date.now());
       const entry = entries.get(task);
       drop(task);
       scheduleReplenish(task);
@@ -136,7 +128,7 @@ export function createPreparedVoiceSessionPool<Session extends { expiresAt?: str
     },
     clear(): void {
       for (const task of [...entries.keys()]) drop(task);
-      for (const timer of replenishTimers.values()) clearTimer(timer);
+      for (const timer of replenishTimers.values()) clearTimeout(timer);
       replenishTimers.clear();
     },
     size: () => entries.size,

@@ -3,7 +3,7 @@ import type { VoiceSessionPhase } from "../../../src/shared/engine/session-model
 import { createVoiceSessionController } from "./session-controller.ts";
 
 function inPhase(phase: VoiceSessionPhase, revision = 3) {
-  const controller = createVoiceSessionController({ now: () => 1000 });
+  const controller = createVoiceSessionController();
   controller.begin({ task: "dictation" });
   for (let changes = 1; changes <= revision; changes += 1) controller.update({ phase });
   return controller;

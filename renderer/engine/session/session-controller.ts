@@ -52,13 +52,7 @@ type VoiceSessionStartStrategy = (session: { sessionId: string; revision: number
 } | null>;
 
 /** Holds at most one active session and the result of the last finished one. */
-export function createVoiceSessionController({
-  now = Date.now,
-  idFactory = createVoiceSessionId,
-}: {
-  now?: () => number;
-  idFactory?: (createdAtMs: number) => string;
-} = {}) {
+export function createVoiceSessionController() {
   let active: VoiceSessionSnapshot | null = null;
   let terminal: VoiceSessionTerminalResult | null = null;
   let queue: Promise<unknown> = Promise.resolve();
@@ -78,9 +72,9 @@ export function createVoiceSessionController({
 
   function begin(options: VoiceSessionBeginOptions = {}): VoiceSessionSnapshot {
     if (active) throw new Error("A voice session is already active.");
-    const startedAtMs = now();
+    const startedAtMs = Date.now();
     active = createVoiceSessionSnapshot({
-      sessionId: idFactory(startedAtMs),
+      sessionId: createVoiceSessionId(startedAtMs),
       intent: getVoiceSessionIntent(options.task),
       presentation: getVoiceSessionPresentation(options.task, options.presentation),
       transport: getSnapshotTransport(options.transport),
@@ -109,7 +103,7 @@ export function createVoiceSessionController({
   function stopSync({ intent = "process" }: { intent?: StopIntent } = {}) {
     if (active?.phase === "recording") {
       const stopIntent = intent === "cancel" ? "cancel" : "process";
-      moveTo("stopping", { stopIntent, stoppedAtMs: now() });
+      moveTo("stopping", { stopIntent, stoppedAtMs: Date.now() });
     }
     if (active?.phase === "stopping") moveTo("processing");
     return getSnapshot();
@@ -122,7 +116,7 @@ export function createVoiceSessionController({
   }
 
   function walkToDelivery(): void {
-    if (active?.phase === "recording") moveTo("stopping", { stoppedAtMs: now() });
+    if (active?.phase === "recording") moveTo("stopping", { stoppedAtMs: Date.now() });
     if (active?.phase === "stopping") moveTo("processing");
     if (active?.phase === "processing") moveTo("delivering");
   }

@@ -157,15 +157,13 @@ export function createVoiceSessionTransportController({
 
 export function createVoiceSessionCoordinator({
   transportController,
-  runtimeState = state,
 }: {
   transportController: Pick<VoiceSessionTransportController, "startSession">;
-  runtimeState?: Pick<EngineRuntimeState, "currentMode">;
 }) {
   return {
     /** Null when a cancel ended the session while its recorder was still starting. */
     async startSession(options: VoiceSessionStartOptions = {}): Promise<VoiceSessionView | null> {
-      const task = options.task ?? runtimeState.currentMode;
+      const task = options.task ?? state.currentMode;
       const triggerContext = options.triggerContext ?? null;
       const { sessionId } = beginVoiceSession({ task, triggerContext, transport: "" });
       const isOvertaken = () => getActiveVoiceSession()?.sessionId !== sessionId;

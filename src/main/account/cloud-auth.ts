@@ -25,8 +25,8 @@ export function denyFeature(message?: unknown): OperationFailure {
   return { success: false, error: text || "Sign in to use this app." };
 }
 
-export function denyModelCheck(message?: unknown): OperationFailure & { outcome: "check-failed" } {
-  return { ...denyFeature(message), outcome: "check-failed" };
+export function denyModelCheck(): OperationFailure & { outcome: "check-failed" } {
+  return { ...denyFeature(), outcome: "check-failed" };
 }
 
 export function resolveCloudAuthHeaders(

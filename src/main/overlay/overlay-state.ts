@@ -59,9 +59,9 @@ export function getOverlayGeometry(): OverlayGeometry {
   return createOverlayGeometry(size, liveTranscriptPreviewWidth);
 }
 
-export function getCurrentOverlayTargetSize(geometry = getOverlayGeometry()): Size {
+export function getCurrentOverlayTargetSize(): Size {
   const { active } = overlayState.toasts;
-  return active ? getToastOverlaySize(active) : getIndicatorOverlaySize(geometry);
+  return active ? getToastOverlaySize(active) : getIndicatorOverlaySize(getOverlayGeometry());
 }
 
 export function isDictationRecording(): boolean {

@@ -83,14 +83,14 @@ export type OverlayToastTransition = "none" | "discarded-active" | "activated-pe
 /** A recording takes the place of the toast on screen; the waiting one follows the recording. */
 export function reconcileOverlayToastForIndicatorState(
   state: OverlayToastRuntimeState,
-  { indicatorActive, now = Date.now() }: { indicatorActive: boolean; now?: number },
+  { indicatorActive }: { indicatorActive: boolean },
 ): { state: OverlayToastRuntimeState; transition: OverlayToastTransition } {
   if (indicatorActive && state.active) {
     return { state: clearActiveOverlayToast(state), transition: "discarded-active" };
   }
   if (!indicatorActive && !state.active && state.pending) {
     return {
-      state: activateOverlayToast(state, state.pending, now),
+      state: activateOverlayToast(state, state.pending, Date.now()),
       transition: "activated-pending",
     };
   }

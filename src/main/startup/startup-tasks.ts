@@ -18,10 +18,9 @@ const RETENTION_DAYS: readonly number[] = [7, 30, 90];
 async function pruneHistoryAfterStartup(
   historyStore: Pick<HistoryStore, "pruneOlderThan">,
   days: number,
-  nowMs = Date.now(),
 ): Promise<void> {
   if (!RETENTION_DAYS.includes(days)) return;
-  await historyStore.pruneOlderThan(new Date(nowMs - days * DAY_MS).toISOString());
+  await historyStore.pruneOlderThan(new Date(Date.now() - days * DAY_MS).toISOString());
 }
 
 /** What waits until the first window stands and can be used. */

@@ -126,11 +126,8 @@ export function normalizeMutableVoiceSessionTask(value: unknown): VoiceSessionTa
   return VOICE_SESSION_TASKS.find((task) => task === value) ?? null;
 }
 
-function normalizeVoiceSessionTask(
-  value: unknown,
-  fallback: VoiceSessionTask = "transcription",
-): VoiceSessionTask {
-  return normalizeMutableVoiceSessionTask(value) ?? fallback;
+function normalizeVoiceSessionTask(value: unknown): VoiceSessionTask {
+  return normalizeMutableVoiceSessionTask(value) ?? "transcription";
 }
 
 export function normalizeVoiceSessionTransport<Fallback extends PublishedTransport | "" = "">(

@@ -6,10 +6,7 @@ const SENSITIVE_FIELD_PATTERN =
   /(?:transcript|selectedText|clipboardText|screenshot|imageData|audioData|token|authorization|apiKey)["']?\s*[:=]\s*(["']?)/gi;
 
 /** Makes a failure's text fit for support: without secrets and without what the user said. */
-export function sanitizeDiagnosticText(
-  value: unknown,
-  maxLength = MAX_TECHNICAL_MESSAGE_LENGTH,
-): string {
+export function sanitizeDiagnosticText(value: unknown): string {
   const redacted = getErrorMessage(value)
     .replace(/Bearer\s+[a-z0-9._~+/=-]+/gi, "Bearer [redacted]")
     .replace(/\beyJ[\w-]{7,}\.[\w-]{10,}\.[\w-]{10,}\b/g, "[redacted token]")
@@ -21,7 +18,7 @@ export function sanitizeDiagnosticText(
       .replace(/[\0-\x08\x0b\x0c\x0e-\x1f]/g, " ")
       .replace(/\s+/g, " ")
       .trim()
-      .slice(0, Math.max(0, Math.round(maxLength)))
+      .slice(0, MAX_TECHNICAL_MESSAGE_LENGTH)
   );
 }
 

@@ -52,11 +52,11 @@ function startOfDay(date: Date): number {
   return new Date(date.getFullYear(), date.getMonth(), date.getDate()).getTime();
 }
 
-export function formatContextualDateTime(value: unknown, now: unknown = Date.now()): string {
+export function formatContextualDateTime(value: unknown): string {
   const timestamp = parseTimestampMs(value);
   if (!Number.isFinite(timestamp)) return "Unknown";
   const date = new Date(timestamp);
-  const today = new Date(Number.isFinite(Number(now)) ? Number(now) : Date.now());
+  const today = new Date();
   const time = format(date, { hour: "numeric", minute: "2-digit" });
   // A day of 23 or 25 hours still counts as one.
   const daysAgo = Math.round((startOfDay(today) - startOfDay(date)) / DAY_MS);

@@ -35,12 +35,6 @@ it("follows a rule's own flags and keeps literal replacements literal", () => {
   expect(applyCleanupRules("AB ab Cost um x", rules)).toBe("[B] ab $& 5 x");
 });
 
-it("only unifies spacing with every step off", () => {
-  const off = { applyReplace: false, applyFillerWords: false, applyFillerSounds: false };
-  expect(applyCleanupRules(" um ;  a ", DEFAULT_CLEANUP_RULES, off)).toBe("um; a");
-  expect(applyCleanupRules(7, null)).toBe("");
-});
-
 it("skips a rule that does not compile, and logs none of its text", () => {
   const warn = vi.spyOn(console, "warn").mockReturnValue();
   const replace = [
@@ -57,5 +51,6 @@ it("keeps the first form of each vocabulary hint", () => {
     "Kubernetes",
     "x".repeat(120),
   ]);
-  expect(normalizeVocabularyHints(["a", "b", "c"], 2)).toEqual(["a", "b"]);
+  const tooMany = Array.from({ length: 51 }, (_, index) => `word ${index}`);
+  expect(normalizeVocabularyHints(tooMany)).toHaveLength(50);
 });

@@ -38,15 +38,11 @@ export function cloneDefaultCleanupRules(): CleanupRules {
   return structuredClone(DEFAULT_CLEANUP_RULES);
 }
 
-export function normalizeVocabularyHints(
-  value: unknown,
-  maxItems = MAX_VOCABULARY_HINTS,
-  maxChars = MAX_VOCABULARY_HINT_CHARS,
-): string[] {
+export function normalizeVocabularyHints(value: unknown): string[] {
   const hints = new Map<string, string>();
   for (const item of Array.isArray(value) ? value : []) {
-    if (hints.size >= maxItems) break;
-    const hint = typeof item === "string" ? item.trim().slice(0, maxChars) : "";
+    if (hints.size >= MAX_VOCABULARY_HINTS) break;
+    const hint = typeof item === "string" ? item.trim().slice(0, MAX_VOCABULARY_HINT_CHARS) : "";
     const key = hint.toLowerCase();
     if (hint && !hints.has(key)) hints.set(key, hint);
   }
@@ -102,9 +98,6 @@ function repairSpacing(text: string): string {
 }
 
 type CleanupOptions = {
-  applyReplace?: boolean;
-  applyFillerWords?: boolean;
-  applyFillerSounds?: boolean;
   /** Called with the position, counted from 1, of each rule before it runs. */
   onRule?: (position: number) => void;
   /** Called with the position, counted from 1, of each rule that does not compile. */
@@ -114,17 +107,11 @@ type CleanupOptions = {
 export function applyCleanupRules(
   text: unknown,
   rules: unknown,
-  {
-    applyReplace = true,
-    applyFillerWords = true,
-    applyFillerSounds = true,
-    onRule,
-    onRuleSkipped,
-  }: CleanupOptions = {},
+  { onRule, onRuleSkipped }: CleanupOptions = {},
 ): string {
   if (typeof text !== "string") return "";
   let cleaned = text.trim().replace(/\r\n?/g, "\n");
-  const replaceRules = applyReplace && isRecord(rules) ? rules.replace : undefined;
+  const replaceRules = isRecord(rules) ? rules.replace : undefined;
   for (const [index, rule] of Array.isArray(replaceRules) ? replaceRules.entries() : []) {
     if (!isRecord(rule) || typeof rule.pattern !== "string") continue;
     onRule?.(index + 1);
@@ -134,12 +121,9 @@ export function applyCleanupRules(
       onRuleSkipped?.(index + 1);
     }
   }
-  if (applyFillerWords) cleaned = cleaned.replace(FILLER_WORDS, "");
-  if (applyFillerSounds) {
-    for (const sound of FILLER_SOUNDS) cleaned = cleaned.replace(sound, "");
-  }
-  if (applyFillerWords || applyFillerSounds) cleaned = repairPunctuation(cleaned);
-  return repairSpacing(cleaned);
+  cleaned = cleaned.replace(FILLER_WORDS, "");
+  for (const sound of FILLER_SOUNDS) cleaned = cleaned.replace(sound, "");
+  return repairSpacing(repairPunctuation(cleaned));
 }
 
 /** The engine's form. The warning names the rule by its place: its text is the user's own. */
