@@ -318,6 +318,7 @@ async function startEngine(seed: number) {
     "drop a socket": [2, service.drop],
     "break the local speech service": [1, () => hear("error")],
     "unplug the microphone": [1, machine.unplug],
+    "unplug the loudspeakers": [1, machine.loseOutput],
     "break the recorder": [1, machine.breakRecorder],
   };
   const drawFrom = (events: Events) => {
@@ -387,6 +388,9 @@ async function startEngine(seed: number) {
     holdOrRelease();
     await pass(2000);
     hear();
+    machine.loseOutput();
+    await settle();
+    if (!machine.isHearing()) faults.push("without its loudspeakers the computer is deaf");
     machine.speak();
     const requestId = state.activeVoiceRequestId;
     holdOrRelease();

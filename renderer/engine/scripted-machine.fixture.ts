@@ -48,12 +48,13 @@ export function createScriptedMachine({ answer, fails, random }: Fate) {
     });
   }
 
-  class Graph {
+  class Graph extends EventTarget {
     state = random(4) ? "running" : "suspended";
     destination = new Node();
     audioWorklet = { addModule: () => answer(() => {}) };
     readonly sampleRate: number;
     constructor({ sampleRate = 48_000 }: { sampleRate?: number } = {}) {
+      super();
       this.sampleRate = sampleRate;
       graphs.push(this);
     }
@@ -72,6 +73,12 @@ export function createScriptedMachine({ answer, fails, random }: Fate) {
     }
     async close() {
       this.state = "closed";
+    }
+    /** As the browser does when the output device fails. */
+    halt() {
+      if (this.state !== "running") return;
+      this.state = "suspended";
+      this.dispatchEvent(new Event("statechange"));
     }
   }
 
@@ -169,6 +176,10 @@ export function createScriptedMachine({ answer, fails, random }: Fate) {
     speak() {
       const worklet = last(worklets);
       if (worklet?.graph.state === "running" && !worklet.isStopped) worklet.speak(1 + random(4000));
+    },
+    isHearing: () => last(worklets)?.graph.state === "running",
+    loseOutput() {
+      for (const graph of graphs) graph.halt();
     },
     unplug() {
       const track = last(tracks);

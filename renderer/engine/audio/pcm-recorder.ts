@@ -6,6 +6,7 @@ import {
   type RealtimePcmSampleRate,
 } from "../../../src/shared/audio/pcm-wav.ts";
 import { awaitWithTimeout } from "../await-with-timeout.ts";
+import { keepGraphRunning } from "./keep-graph-running.ts";
 import { REALTIME_PCM_WORKLET_SOURCE, WORKLET_PROCESSOR_NAME } from "./pcm-worklet-source.ts";
 
 const REALTIME_PCM_CHUNK_DURATION_MS = 100;
@@ -152,6 +153,7 @@ export async function createRealtimePcmRecorder(
     : REALTIME_PCM_CHUNK_DURATION_MS;
 
   const context = await takeGraph(targetSampleRate);
+  const letGraphRest = keepGraphRunning(context);
 
   const processor = new AudioWorkletNode(context, WORKLET_PROCESSOR_NAME, {
     numberOfInputs: 1,
@@ -199,6 +201,7 @@ export async function createRealtimePcmRecorder(
     processor.port.close();
     processor.port.onmessage = ignore;
     for (const node of [...sources, processor, sink]) node.disconnect();
+    letGraphRest();
     await giveGraphBack(context);
   }
 

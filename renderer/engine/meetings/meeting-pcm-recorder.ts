@@ -1,4 +1,5 @@
 import type { MeetingCaptureMode } from "../../../src/shared/settings/app-config.ts";
+import { keepGraphRunning } from "../audio/keep-graph-running.ts";
 import { loadProcessor, waitForPcmRecorderOperation } from "../audio/pcm-recorder.ts";
 import {
   MEETING_PCM_FRAME_SAMPLES,
@@ -115,6 +116,7 @@ export async function createMeetingPcmRecorder({
     throw error;
   }
 
+  const letGraphRest = keepGraphRunning(context);
   const { port, connectStream, disconnect } = graph;
   const flushed = Promise.withResolvers<void>();
   let disposed = false;
@@ -135,6 +137,7 @@ export async function createMeetingPcmRecorder({
     // An open port would keep all of this meeting's sound in memory.
     port.close();
     disconnect();
+    letGraphRest();
     await context.close().catch(() => {});
   }
 
