@@ -1,6 +1,6 @@
 import { createInterface } from "node:readline";
 import { errorMessage } from "../../src/shared/errors/error-message.ts";
-import { fieldsOf } from "../../src/shared/settings/fields-of.ts";
+import { fieldsOf } from "../../src/shared/value-kinds.ts";
 
 type Fields = Record<string, unknown>;
 type Commands = Readonly<Record<string, (request: Fields) => object | Promise<object>>>;

@@ -10,7 +10,7 @@ import {
   normalizePanelSessionId,
 } from "../../src/shared/copilot/panel-vocabulary.ts";
 import { bridge } from "../../src/shared/ipc/page-bridge.ts";
-import { isFiniteNumber } from "../../src/shared/value-limits.ts";
+import { isFiniteNumber } from "../../src/shared/value-kinds.ts";
 import { createQuestion } from "./context/context-summary.ts";
 import { applyPanelContextUpdate } from "./context/context-update.ts";
 import { normalizePanelScreenshots } from "./context/panel-screenshots.ts";

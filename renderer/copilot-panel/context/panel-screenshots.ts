@@ -1,5 +1,5 @@
 import { trimmed } from "../../../src/shared/trimmed.ts";
-import { isFiniteNumber, isRecord } from "../../../src/shared/value-limits.ts";
+import { isFiniteNumber, isRecord } from "../../../src/shared/value-kinds.ts";
 import type { CapturedScreenshot } from "../tabs/copilot-panel-tab.ts";
 
 export const MAX_SCREENSHOTS = 6;

@@ -6,7 +6,7 @@ import type {
   PanelLlmResult,
 } from "../../../src/shared/copilot/panel-messages.ts";
 import type { OperationResult } from "../../../src/shared/ipc/operation-result.ts";
-import { isBoundedValue, RICH_MEDIA_VALUE_LIMITS } from "../../../src/shared/value-limits.ts";
+import { isBoundedValue, RICH_MEDIA_VALUE_LIMITS } from "../../../src/shared/ipc/value-limits.ts";
 import { receiveSessions } from "../session-intake.ts";
 import {
   closeTab,

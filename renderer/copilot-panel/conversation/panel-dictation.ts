@@ -7,7 +7,7 @@ import { normalizePanelSessionId } from "../../../src/shared/copilot/panel-vocab
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { OverlayPayload } from "../../../src/shared/overlay/overlay-payload.ts";
 import { trimmed } from "../../../src/shared/trimmed.ts";
-import { isFiniteNumber } from "../../../src/shared/value-limits.ts";
+import { isFiniteNumber } from "../../../src/shared/value-kinds.ts";
 import { findSessionTabId, patchTab, useCopilotPanelStore } from "../tabs/copilot-panel-store.ts";
 import { EMPTY_HISTORY_SEED } from "./history-seed.ts";
 import { focusQuestionInput } from "./question-inputs.ts";

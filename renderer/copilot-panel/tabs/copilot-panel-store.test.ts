@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { isBoundedValue, RICH_MEDIA_VALUE_LIMITS } from "../../../src/shared/value-limits.ts";
+import { isBoundedValue, RICH_MEDIA_VALUE_LIMITS } from "../../../src/shared/ipc/value-limits.ts";
 import {
   createSessionTab,
   hydrateTabs,

@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import type { CopilotPanelTabsSnapshot } from "../../../src/shared/copilot/stored-tabs.ts";
-import { fieldsOf } from "../../../src/shared/settings/fields-of.ts";
+import { fieldsOf } from "../../../src/shared/value-kinds.ts";
 import {
   type CopilotPanelTab,
   changeTab,

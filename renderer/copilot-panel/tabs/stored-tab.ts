@@ -2,8 +2,7 @@ import type {
   CopilotPanelTabsSnapshot,
   StoredCopilotTab,
 } from "../../../src/shared/copilot/stored-tabs.ts";
-import { fieldsOf } from "../../../src/shared/settings/fields-of.ts";
-import { isFiniteNumber, isRecord } from "../../../src/shared/value-limits.ts";
+import { fieldsOf, isFiniteNumber, isRecord } from "../../../src/shared/value-kinds.ts";
 import {
   type ConversationTurn,
   type CopilotPanelTab,

@@ -9,7 +9,7 @@ import { createLlmDiagnostics } from "../../../src/shared/copilot/llm-diagnostic
 import type { LlmDiagnostics } from "../../../src/shared/copilot/panel-messages.ts";
 import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
 import { trimmed } from "../../../src/shared/trimmed.ts";
-import { isRecord } from "../../../src/shared/value-limits.ts";
+import { isRecord } from "../../../src/shared/value-kinds.ts";
 import { withLlmDiagnostics } from "../session/llm-diagnostics.ts";
 import type { CloudAudioRequest } from "./audio-request.ts";
 import {

@@ -13,7 +13,7 @@ import { appendTraceDetailTiming } from "../../../src/shared/history/history-ent
 import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { parseJsonSafe } from "../../../src/shared/parse-json-safe.ts";
-import { isRecord } from "../../../src/shared/value-limits.ts";
+import { isRecord } from "../../../src/shared/value-kinds.ts";
 import { normalizeTraceDetails } from "../session/diagnostics.ts";
 import type { CloudAudioRequest } from "./audio-request.ts";
 import { createCloudExecutionSession } from "./execution-session.ts";

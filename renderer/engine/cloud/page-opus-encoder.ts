@@ -1,5 +1,5 @@
 import { REALTIME_PCM_SAMPLE_RATE, WAV_HEADER_BYTES } from "../../../src/shared/audio/pcm-wav.ts";
-import { RICH_MEDIA_VALUE_LIMITS } from "../../../src/shared/value-limits.ts";
+import { RICH_MEDIA_VALUE_LIMITS } from "../../../src/shared/ipc/value-limits.ts";
 import { readWavSampleRate } from "./wav-sample-rate.ts";
 
 const BITS_PER_SECOND = 32_000;

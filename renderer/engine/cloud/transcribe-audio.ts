@@ -2,7 +2,7 @@ import type { CloudAudioMetadata } from "../../../src/shared/cloud/protocol.ts";
 import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
 import type { ProcessingRoute } from "../../../src/shared/settings/app-config.ts";
 import { trimmed } from "../../../src/shared/trimmed.ts";
-import { isRecord } from "../../../src/shared/value-limits.ts";
+import { isRecord } from "../../../src/shared/value-kinds.ts";
 import { getTranscriptionRoutingMode } from "../state/routing.ts";
 import type { CloudAudioRequest } from "./audio-request.ts";
 import {

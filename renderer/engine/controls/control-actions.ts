@@ -4,7 +4,7 @@ import type {
   VoiceSessionTask,
 } from "../../../src/shared/engine/voice-types.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
-import { isRecord } from "../../../src/shared/value-limits.ts";
+import { isRecord } from "../../../src/shared/value-kinds.ts";
 import {
   isReadyVoiceStartPlan,
   type VoiceStartPlan,

@@ -4,7 +4,7 @@ import type {
   VoiceSessionTask,
 } from "../../../src/shared/engine/voice-types.ts";
 import type { OverlayAction } from "../../../src/shared/overlay/overlay-action.ts";
-import { isFiniteNumber } from "../../../src/shared/value-limits.ts";
+import { isFiniteNumber } from "../../../src/shared/value-kinds.ts";
 import {
   publishQuickStartingOverlayState,
   toggleOverlayCopilotScreenshot,

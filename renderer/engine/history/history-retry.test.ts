@@ -3,8 +3,8 @@ import { noEntitlements, signedOutAuthState } from "../../../src/shared/cloud/ac
 import { setRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
 import type { HistoryEntryDetail } from "../../../src/shared/history/history-records.ts";
 import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
+import { isBoundedValue, RICH_MEDIA_VALUE_LIMITS } from "../../../src/shared/ipc/value-limits.ts";
 import { DEFAULT_CONFIG } from "../../../src/shared/settings/config-defaults.ts";
-import { isBoundedValue, RICH_MEDIA_VALUE_LIMITS } from "../../../src/shared/value-limits.ts";
 import {
   applyHistoryRetryResult,
   bytesToDataUrl,

@@ -3,7 +3,7 @@ import { buildHistoryEntryPayload } from "../../../src/shared/history/history-en
 import type { HistoryEntryDetail } from "../../../src/shared/history/history-records.ts";
 import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
 import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
-import { isRecord } from "../../../src/shared/value-limits.ts";
+import { isRecord } from "../../../src/shared/value-kinds.ts";
 import { refreshAccountAfterCloudSuccess } from "../cloud/account-refresh.ts";
 import { createEmptySelectedTextCapture } from "../copilot/selected-text.ts";
 import {

@@ -5,7 +5,7 @@ import type {
 } from "../../../src/shared/history/history-entry-payload.ts";
 import { emitHistoryRequestsUpdated } from "../../../src/shared/history/history-notices.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
-import { RICH_MEDIA_VALUE_LIMITS } from "../../../src/shared/value-limits.ts";
+import { RICH_MEDIA_VALUE_LIMITS } from "../../../src/shared/ipc/value-limits.ts";
 import { encodeWavAsOggOpus } from "../cloud/ogg-opus-upload.ts";
 import { encodeOggOpusInPage } from "../cloud/page-opus-encoder.ts";
 import { showRuntimeToast } from "../pill/toasts.ts";

@@ -1,5 +1,5 @@
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
-import { isFiniteNumber, isRecord } from "../../../src/shared/value-limits.ts";
+import { isFiniteNumber, isRecord } from "../../../src/shared/value-kinds.ts";
 
 // What was asked of the platform and what it gave, kept with the meeting so that a bad recording can
 // be explained later.

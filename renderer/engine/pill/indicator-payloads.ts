@@ -1,3 +1,4 @@
+import { DEFAULT_VALUE_LIMITS } from "../../../src/shared/ipc/value-limits.ts";
 import type {
   IndicatorOverlayDetails,
   IndicatorState,
@@ -5,7 +6,6 @@ import type {
   OverlayTransport,
 } from "../../../src/shared/overlay/overlay-session.ts";
 import { trimmed } from "../../../src/shared/trimmed.ts";
-import { DEFAULT_VALUE_LIMITS } from "../../../src/shared/value-limits.ts";
 import { fitLivePreviewText } from "./live-preview-text.ts";
 
 const TRANSPORTS: readonly OverlayTransport[] = ["batch", "realtime", "request", "local-realtime"];

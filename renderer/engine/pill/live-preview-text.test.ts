@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { isBoundedValue } from "../../../src/shared/value-limits.ts";
+import { isBoundedValue } from "../../../src/shared/ipc/value-limits.ts";
 import { fitLivePreviewText } from "./live-preview-text.ts";
 
 it("shows the end of a dictation that is too long for one message", () => {

@@ -1,4 +1,4 @@
-import { DEFAULT_VALUE_LIMITS } from "../../../src/shared/value-limits.ts";
+import { DEFAULT_VALUE_LIMITS } from "../../../src/shared/ipc/value-limits.ts";
 
 const MAX_LENGTH = DEFAULT_VALUE_LIMITS.maxStringLength;
 

@@ -3,7 +3,7 @@ import {
   type HistoryEntryInput,
   type HistoryEntryPayload,
 } from "../../../src/shared/history/history-entry-payload.ts";
-import { isFiniteNumber } from "../../../src/shared/value-limits.ts";
+import { isFiniteNumber } from "../../../src/shared/value-kinds.ts";
 import { persistHistoryEntryInBackground } from "../history/persist-entry.ts";
 import { state } from "../state/runtime-state.ts";
 

@@ -7,7 +7,7 @@ import { appendTraceDetailTiming } from "../../../src/shared/history/history-ent
 import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
 import type { CleanupRules, ProcessingRoute } from "../../../src/shared/settings/app-config.ts";
 import { trimmed } from "../../../src/shared/trimmed.ts";
-import { isRecord } from "../../../src/shared/value-limits.ts";
+import { isRecord } from "../../../src/shared/value-kinds.ts";
 import {
   normalizeDictationCloudOutput,
   processWithDictationLlm,

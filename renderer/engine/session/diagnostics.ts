@@ -1,6 +1,6 @@
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
 import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
-import { isRecord } from "../../../src/shared/value-limits.ts";
+import { isRecord } from "../../../src/shared/value-kinds.ts";
 import { REALTIME_TRANSPORT_METRIC_KEYS } from "../cloud/latency-report.ts";
 
 type StageList = readonly TraceDetail[] | null | undefined;

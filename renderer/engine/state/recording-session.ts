@@ -1,6 +1,6 @@
 import type { TriggerContext, VoiceSessionTask } from "../../../src/shared/engine/voice-types.ts";
 import { trimmed } from "../../../src/shared/trimmed.ts";
-import { isFiniteNumber, isRecord } from "../../../src/shared/value-limits.ts";
+import { isFiniteNumber, isRecord } from "../../../src/shared/value-kinds.ts";
 import {
   isReadyVoiceStartPlan,
   type VoiceStartPlan,

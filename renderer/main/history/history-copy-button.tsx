@@ -4,7 +4,7 @@ import { toast } from "sonner";
 import { reportDictationErrorToEngine } from "../../../src/shared/engine/dictation-runtime-service.ts";
 import { formatUserFacingErrorText } from "../../../src/shared/errors/user-facing-error.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
-import { DEFAULT_VALUE_LIMITS } from "../../../src/shared/value-limits.ts";
+import { DEFAULT_VALUE_LIMITS } from "../../../src/shared/ipc/value-limits.ts";
 import { IconActionButton } from "../layout/icon-action-button.tsx";
 import { showUserFacingErrorToast } from "../user-facing-error-toast.ts";
 

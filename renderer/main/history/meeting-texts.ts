@@ -1,6 +1,6 @@
 import type { MeetingDetail } from "../../../src/shared/history/history-records.ts";
 import { parseJsonSafe } from "../../../src/shared/parse-json-safe.ts";
-import { isRecord } from "../../../src/shared/value-limits.ts";
+import { isRecord } from "../../../src/shared/value-kinds.ts";
 
 function readFields(json: string | null | undefined): Record<string, unknown> {
   const value = parseJsonSafe(json);

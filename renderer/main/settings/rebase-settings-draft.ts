@@ -1,4 +1,4 @@
-import { isRecord } from "../../../src/shared/value-limits.ts";
+import { isRecord } from "../../../src/shared/value-kinds.ts";
 
 export const isSameSetting = (one: unknown, other: unknown): boolean =>
   JSON.stringify(one) === JSON.stringify(other);

@@ -1,7 +1,7 @@
 import { formatUserFacingErrorText } from "../../../src/shared/errors/user-facing-error.ts";
 import type { OperationResult } from "../../../src/shared/ipc/operation-result.ts";
 import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
-import { isRecord } from "../../../src/shared/value-limits.ts";
+import { isRecord } from "../../../src/shared/value-kinds.ts";
 import { updateRuntimeField } from "../state/runtime-state.ts";
 import { isSameSetting, rebaseSettingsDraft } from "./rebase-settings-draft.ts";
 import type { SettingsSection } from "./settings-section.ts";

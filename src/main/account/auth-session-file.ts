@@ -1,6 +1,6 @@
 import { readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import type { SafeStorage } from "electron";
-import { isRecord } from "../../shared/value-limits.ts";
+import { isRecord } from "../../shared/value-kinds.ts";
 
 export type AuthSession = {
   sessionToken: string;

@@ -3,9 +3,9 @@ import { ENTITLEMENT_KEYS } from "../../shared/cloud/account.ts";
 import { CLOUD_PATHS, DEV_CLOUD_PORT } from "../../shared/cloud/protocol.ts";
 import { normalizePathSegment, trimBaseAddress } from "../../shared/cloud/service-address.ts";
 import { deepFreeze } from "../../shared/settings/deep-freeze.ts";
-import { fieldsOf } from "../../shared/settings/fields-of.ts";
 import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
 import { simplemerge } from "../../shared/settings/simplemerge.ts";
+import { fieldsOf } from "../../shared/value-kinds.ts";
 
 const AUTH_PATH = "/api/auth/tovrin";
 const DEV_CLOUD_ADDRESS = `http://127.0.0.1:${DEV_CLOUD_PORT}`;

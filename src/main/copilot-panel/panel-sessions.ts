@@ -2,7 +2,7 @@ import type { BrowserWindow } from "electron";
 import type { PanelContextUpdate, PanelInitPayload } from "../../shared/copilot/panel-messages.ts";
 import { normalizePanelSessionId } from "../../shared/copilot/panel-vocabulary.ts";
 import type { EventChannelName, PayloadOf } from "../../shared/ipc/contract.ts";
-import { fieldsOf } from "../../shared/settings/fields-of.ts";
+import { fieldsOf } from "../../shared/value-kinds.ts";
 import { isPageReady, onPageLost, reportPageReady } from "../surfaces/page-presence.ts";
 import { getRendererSupervisor } from "../surfaces/surface-recovery.ts";
 import { isLiveWindow, sendToSurface, windowState } from "../surfaces/window-state.ts";

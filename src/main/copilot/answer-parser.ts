@@ -1,6 +1,6 @@
 import { jsonrepair } from "jsonrepair";
 import type { CopilotAnswer } from "../../shared/copilot/panel-messages.ts";
-import { fieldsOf } from "../../shared/settings/fields-of.ts";
+import { fieldsOf } from "../../shared/value-kinds.ts";
 
 type ParsedCopilotAnswer = CopilotAnswer & { llmOutput: string };
 

@@ -13,9 +13,8 @@ import type {
 } from "../../shared/copilot/panel-messages.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import { toSafeByteBuffer } from "../../shared/ipc/safe-byte-buffer.ts";
-import { fieldsOf } from "../../shared/settings/fields-of.ts";
 import { trimmed } from "../../shared/trimmed.ts";
-import { isFiniteNumber } from "../../shared/value-limits.ts";
+import { fieldsOf, isFiniteNumber } from "../../shared/value-kinds.ts";
 import { denyFeature, hasEntitlement } from "../account/cloud-auth.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import { electronNetFetch } from "../cloud/cloud-fetch.ts";

@@ -1,5 +1,5 @@
 import type { OutputDelivery, V2Context } from "../../shared/cloud/protocol.ts";
-import { fieldsOf } from "../../shared/settings/fields-of.ts";
+import { fieldsOf } from "../../shared/value-kinds.ts";
 
 type CloudTurn = NonNullable<V2Context["conversation"]>[number];
 

@@ -1,8 +1,8 @@
 import { CloudStreamError } from "../../shared/cloud/v2-stream-reader.ts";
 import { formatUserFacingErrorText } from "../../shared/errors/user-facing-error.ts";
 import { parseJsonSafe } from "../../shared/parse-json-safe.ts";
-import { fieldsOf } from "../../shared/settings/fields-of.ts";
 import { trimmed } from "../../shared/trimmed.ts";
+import { fieldsOf } from "../../shared/value-kinds.ts";
 
 /** The service answered, and its answer was no. */
 export class CloudRefusal extends Error {

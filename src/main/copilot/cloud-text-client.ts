@@ -7,8 +7,8 @@ import {
 import { createLlmDiagnostics } from "../../shared/copilot/llm-diagnostics.ts";
 import type { LlmDiagnostics } from "../../shared/copilot/panel-messages.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
-import { fieldsOf } from "../../shared/settings/fields-of.ts";
 import { trimmed } from "../../shared/trimmed.ts";
+import { fieldsOf } from "../../shared/value-kinds.ts";
 import { resolveCloudAuthHeaders, runWithCloudAuthRetry } from "../account/cloud-auth.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import { electronNetFetch } from "../cloud/cloud-fetch.ts";

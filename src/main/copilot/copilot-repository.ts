@@ -6,8 +6,7 @@ import type {
   CopilotRepositorySnapshot,
   StoredCopilotTab,
 } from "../../shared/copilot/stored-tabs.ts";
-import { fieldsOf } from "../../shared/settings/fields-of.ts";
-import { isRecord } from "../../shared/value-limits.ts";
+import { fieldsOf, isRecord } from "../../shared/value-kinds.ts";
 
 /** What a tab holds only while it is open, and what its user has on screen. */
 const NEVER_STORED = new Set([

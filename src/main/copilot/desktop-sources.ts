@@ -9,9 +9,8 @@ import type {
 } from "../../shared/copilot/desktop-sources.ts";
 import { splitSourceName } from "../../shared/copilot/split-source-name.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
-import { fieldsOf } from "../../shared/settings/fields-of.ts";
 import { trimmed } from "../../shared/trimmed.ts";
-import { isFiniteNumber, isRecord } from "../../shared/value-limits.ts";
+import { fieldsOf, isFiniteNumber, isRecord } from "../../shared/value-kinds.ts";
 
 const DEFAULT_DESKTOP_THUMBNAIL_SIZE: ThumbnailSize = { width: 1920, height: 1080 };
 const ON_DEMAND_THUMBNAIL_SIZE: ThumbnailSize = { width: 1280, height: 720 };

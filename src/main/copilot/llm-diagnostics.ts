@@ -1,4 +1,4 @@
-import { isRecord } from "../../shared/value-limits.ts";
+import { isRecord } from "../../shared/value-kinds.ts";
 
 const MAX_DIAGNOSTICS_JSON_CHARS = 24 * 1024;
 const MAX_DIAGNOSTICS_STRING_CHARS = 2048;

@@ -12,9 +12,8 @@ import {
 } from "../../shared/copilot/panel-vocabulary.ts";
 import type { BinaryAttachment } from "../../shared/history/history-entry-payload.ts";
 import type { ActiveWindowInfo } from "../../shared/native/active-window-info.ts";
-import { fieldsOf } from "../../shared/settings/fields-of.ts";
 import { trimmed } from "../../shared/trimmed.ts";
-import { isRecord } from "../../shared/value-limits.ts";
+import { fieldsOf, isRecord } from "../../shared/value-kinds.ts";
 
 // What a page says of a conversation, made into the whole records that the panel relies on.
 

@@ -11,7 +11,7 @@ import type {
   MeetingEntryPayload,
   MeetingFinalizePayload,
 } from "../../shared/history/history-records.ts";
-import { isByteBlock, isRecord } from "../../shared/value-limits.ts";
+import { isByteBlock, isRecord } from "../../shared/value-kinds.ts";
 
 /** One row by column name, ready to bind. */
 export type Row = Record<string, SQLInputValue>;

@@ -2,7 +2,7 @@ import type { ChildProcessWithoutNullStreams } from "node:child_process";
 import { EventEmitter } from "node:events";
 import { app } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
-import { isRecord } from "../../shared/value-limits.ts";
+import { isRecord } from "../../shared/value-kinds.ts";
 import { createLineReader } from "../native/line-reader.ts";
 import { resolveNativeBinaryPath } from "../native/native-binary-path.ts";
 import {

@@ -9,9 +9,8 @@ import { CLOUD_HEADERS, CLOUD_PATHS, CLOUD_SCHEMA_VERSION } from "../../shared/c
 import { combineUrl } from "../../shared/cloud/service-address.ts";
 import type { SpeakerNamesRequest } from "../../shared/meetings/cloud-meeting.ts";
 import { parseJsonSafe } from "../../shared/parse-json-safe.ts";
-import { fieldsOf } from "../../shared/settings/fields-of.ts";
 import { trimmed } from "../../shared/trimmed.ts";
-import { isRecord } from "../../shared/value-limits.ts";
+import { fieldsOf, isRecord } from "../../shared/value-kinds.ts";
 import { electronNetFetch } from "../cloud/cloud-fetch.ts";
 
 /** A service that accepts a request and stays silent must not hold a start or a stop for ever. */

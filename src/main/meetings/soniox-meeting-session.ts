@@ -23,7 +23,7 @@ import { parseJsonSafe } from "../../shared/parse-json-safe.ts";
 import type { MeetingCaptureMode } from "../../shared/settings/app-config.ts";
 import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
 import { trimmed } from "../../shared/trimmed.ts";
-import { isRecord } from "../../shared/value-limits.ts";
+import { isRecord } from "../../shared/value-kinds.ts";
 import { isUnauthorizedHttpStatus } from "../account/cloud-auth.ts";
 import { trustedRootsFor } from "../cloud/trusted-roots.ts";
 import { admitMeeting, CloudMeetingRequestError, callMeetingAction } from "./meeting-service.ts";

@@ -2,7 +2,7 @@ import type { MeetingSpeechToken } from "../../shared/cloud/meeting-protocol.ts"
 import type { MeetingUtterance, MeetingWord } from "../../shared/history/history-records.ts";
 import type { MeetingSource } from "../../shared/meetings/cloud-meeting.ts";
 import { trimmed } from "../../shared/trimmed.ts";
-import { isFiniteNumber } from "../../shared/value-limits.ts";
+import { isFiniteNumber } from "../../shared/value-kinds.ts";
 
 /** One socket's place in the meeting. */
 export interface SpeechStreamPosition {

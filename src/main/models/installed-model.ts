@@ -3,8 +3,7 @@ import path from "node:path";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { ModelInspection } from "../../shared/models/model-status.ts";
 import { parseJsonSafe } from "../../shared/parse-json-safe.ts";
-import { fieldsOf } from "../../shared/settings/fields-of.ts";
-import { isRecord } from "../../shared/value-limits.ts";
+import { fieldsOf, isRecord } from "../../shared/value-kinds.ts";
 import { sizeOnDisk, verifyFile } from "./model-file-check.ts";
 import type { ModelManifest } from "./model-manifest.ts";
 

@@ -1,5 +1,5 @@
 import { app } from "electron";
-import { fieldsOf } from "../../shared/settings/fields-of.ts";
+import { fieldsOf } from "../../shared/value-kinds.ts";
 import { resolveNativeBinaryPath } from "../native/native-binary-path.ts";
 import { PersistentJsonHelper } from "../native/persistent-json-helper.ts";
 import {

@@ -1,7 +1,7 @@
 import { app } from "electron";
 import { trimBaseAddress } from "../../shared/cloud/service-address.ts";
 import { parseJsonSafe } from "../../shared/parse-json-safe.ts";
-import { fieldsOf } from "../../shared/settings/fields-of.ts";
+import { fieldsOf } from "../../shared/value-kinds.ts";
 import { LOCAL_MODEL_FILES, type LocalModelId, servedPath } from "./local-model-files.ts";
 import type { ModelManifest } from "./model-manifest.ts";
 

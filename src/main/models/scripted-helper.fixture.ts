@@ -1,7 +1,7 @@
 import type { ChildProcessWithoutNullStreams } from "node:child_process";
 import { EventEmitter } from "node:events";
 import { PassThrough, Writable } from "node:stream";
-import { fieldsOf } from "../../shared/settings/fields-of.ts";
+import { fieldsOf } from "../../shared/value-kinds.ts";
 import { type HelperRecord, PersistentJsonHelper } from "../native/persistent-json-helper.ts";
 
 type Reply = HelperRecord | Promise<HelperRecord>;

@@ -1,7 +1,7 @@
 import { screen } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { ActiveWindowInfo, WindowRectangle } from "../../shared/native/active-window-info.ts";
-import { isFiniteNumber, isRecord } from "../../shared/value-limits.ts";
+import { isFiniteNumber, isRecord } from "../../shared/value-kinds.ts";
 import { decodeBase64Utf8, execNativeContextReaderJson } from "./native-context-reader.ts";
 
 const ACTIVE_WINDOW_CACHE_MS = 200;

@@ -1,6 +1,6 @@
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
 import { EventEmitter } from "node:events";
-import { isRecord } from "../../shared/value-limits.ts";
+import { isRecord } from "../../shared/value-kinds.ts";
 import { createLineReader, MAX_LINE_BYTES } from "./line-reader.ts";
 
 const MAX_PENDING = 128;

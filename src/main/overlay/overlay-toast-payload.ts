@@ -5,7 +5,7 @@ import type {
   OverlayToastRequest,
   OverlayToastVariant,
 } from "../../shared/overlay/overlay-toast.ts";
-import { fieldsOf } from "../../shared/settings/fields-of.ts";
+import { fieldsOf } from "../../shared/value-kinds.ts";
 
 const DEFAULT_DURATION_MS = 4000;
 const MIN_DURATION_MS = 1200;

@@ -7,7 +7,7 @@ import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
 import { normalizeConfig } from "../../shared/settings/config-normalize.ts";
 import { describeJsonError } from "../../shared/settings/json-error.ts";
 import { simplemerge } from "../../shared/settings/simplemerge.ts";
-import { isRecord } from "../../shared/value-limits.ts";
+import { isRecord } from "../../shared/value-kinds.ts";
 
 export type LoadedConfig = { config: AppConfig; configPath: string; loadedFromDisk: boolean };
 

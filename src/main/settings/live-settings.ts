@@ -1,7 +1,6 @@
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
-import { fieldsOf } from "../../shared/settings/fields-of.ts";
-import { isRecord } from "../../shared/value-limits.ts";
+import { fieldsOf, isRecord } from "../../shared/value-kinds.ts";
 import type { SetConfigOptions, SettingsRedo } from "../app/handler-context.ts";
 import { sendToSurface } from "../surfaces/window-state.ts";
 

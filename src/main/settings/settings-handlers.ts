@@ -14,9 +14,9 @@ import {
   normalizeConfig,
   normalizeUserContext,
 } from "../../shared/settings/config-normalize.ts";
-import { fieldsOf } from "../../shared/settings/fields-of.ts";
 import { validateHotkeySettings } from "../../shared/settings/hotkey-grammar.ts";
 import { simplemerge } from "../../shared/settings/simplemerge.ts";
+import { fieldsOf } from "../../shared/value-kinds.ts";
 import { denyFeature, getAuthState, hasEntitlement } from "../account/cloud-auth.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import { whenPageLeaves } from "../cloud/page-departure.ts";

@@ -2,7 +2,6 @@ import { combineUrl } from "../../shared/cloud/service-address.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import { normalizeConfig } from "../../shared/settings/config-normalize.ts";
-import { fieldsOf } from "../../shared/settings/fields-of.ts";
 import { describeJsonError } from "../../shared/settings/json-error.ts";
 import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
 import {
@@ -10,7 +9,7 @@ import {
   getSharedPreferencesFromConfig,
 } from "../../shared/settings/shared-preferences.ts";
 import { simplemerge } from "../../shared/settings/simplemerge.ts";
-import { isRecord } from "../../shared/value-limits.ts";
+import { fieldsOf, isRecord } from "../../shared/value-kinds.ts";
 import { electronNetFetch } from "../cloud/cloud-fetch.ts";
 
 const SYNC_TIMEOUT_MS = 10_000;

@@ -1,4 +1,4 @@
-import { isRecord } from "../../shared/value-limits.ts";
+import { isRecord } from "../../shared/value-kinds.ts";
 import { type CursorContext, decodeBase64Utf8 } from "../native/native-context-reader.ts";
 
 type OutputPolishDecision =

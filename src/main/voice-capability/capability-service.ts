@@ -1,8 +1,7 @@
 import type { PublicAuthState } from "../../shared/cloud/account.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import { deepFreeze } from "../../shared/settings/deep-freeze.ts";
-import { fieldsOf } from "../../shared/settings/fields-of.ts";
-import { isRecord } from "../../shared/value-limits.ts";
+import { fieldsOf, isRecord } from "../../shared/value-kinds.ts";
 import {
   type ModelState,
   PERMISSION_STATES,

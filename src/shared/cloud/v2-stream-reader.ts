@@ -1,4 +1,4 @@
-import { isRecord } from "../value-limits.ts";
+import { isRecord } from "../value-kinds.ts";
 import type { OutputDelivery, V2Result, V2StreamPayloads } from "./protocol.ts";
 
 export type V2StreamHandlers = {

@@ -1,5 +1,5 @@
 import { trimmed } from "../trimmed.ts";
-import { isFiniteNumber, isRecord } from "../value-limits.ts";
+import { isFiniteNumber, isRecord } from "../value-kinds.ts";
 import {
   type RecordingTransport,
   type TriggerContext,

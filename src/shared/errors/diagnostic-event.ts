@@ -1,5 +1,4 @@
-import { fieldsOf } from "../settings/fields-of.ts";
-import { isRecord } from "../value-limits.ts";
+import { fieldsOf, isRecord } from "../value-kinds.ts";
 
 /** What a crash report may hold: where something failed, never what it was about. */
 export interface DiagnosticEvent {

@@ -1,5 +1,5 @@
 import { readNumber } from "../settings/numeric-reading.ts";
-import { isByteBlock, isRecord } from "../value-limits.ts";
+import { isByteBlock, isRecord } from "../value-kinds.ts";
 import type { TraceDetail } from "./trace-detail.ts";
 
 const HISTORY_MODES = ["transcription", "dictation", "copilot", "copilot-chat"] as const;

@@ -1,4 +1,4 @@
-import { isByteBlock, isRecord } from "../value-limits.ts";
+import { isByteBlock, isRecord } from "../value-kinds.ts";
 
 function toByte(item: unknown): number {
   return typeof item === "number" && Number.isFinite(item) ? Math.trunc(item) & 0xff : 0;

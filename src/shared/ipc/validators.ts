@@ -1,15 +1,14 @@
 import { isLegalOverlaySession } from "../overlay/overlay-session.ts";
+import { isFiniteNumber, isRecord } from "../value-kinds.ts";
 import {
   DEFAULT_VALUE_LIMITS,
   type IpcValueLimits,
   isBoundedBinary,
   isBoundedValue,
-  isFiniteNumber,
-  isRecord,
   MEETING_DEBUG_AUDIO_VALUE_LIMITS,
   RICH_MEDIA_VALUE_LIMITS,
   TRANSCRIPT_VALUE_LIMITS,
-} from "../value-limits.ts";
+} from "./value-limits.ts";
 
 /** Answers whether the arguments of a message may pass. Never throws, changes nothing. */
 export type ArgumentsValidator = (args: readonly unknown[]) => boolean;

@@ -1,5 +1,5 @@
-import { fieldsOf } from "../settings/fields-of.ts";
 import { readNumber } from "../settings/numeric-reading.ts";
+import { fieldsOf } from "../value-kinds.ts";
 import {
   normalizeOverlayPreviewWidthMode,
   normalizeOverlaySize,

@@ -1,4 +1,4 @@
-import { isRecord } from "../value-limits.ts";
+import { isRecord } from "../value-kinds.ts";
 
 /** What the overlay shows at one moment, and the pill's sizes and drawing metrics at scale 1. */
 

@@ -1,4 +1,4 @@
-import { isRecord } from "../value-limits.ts";
+import { isRecord } from "../value-kinds.ts";
 import { deepFreeze } from "./deep-freeze.ts";
 
 export type CleanupReplaceRule = {

@@ -1,4 +1,4 @@
-import { isRecord } from "../value-limits.ts";
+import { fieldsOf, isRecord } from "../value-kinds.ts";
 import type { SharedPreferences } from "./app-config.ts";
 import {
   cloneDefaultCleanupRules,
@@ -13,7 +13,6 @@ import {
   USER_CONTEXT_FIELD_MAX,
 } from "./config-normalize.ts";
 import { deepFreeze } from "./deep-freeze.ts";
-import { fieldsOf } from "./fields-of.ts";
 import {
   normalizeWhisperLanguageHints,
   TRANSLATION_LANGUAGE_CODES,

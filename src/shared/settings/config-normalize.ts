@@ -1,5 +1,5 @@
 import { normalizeOverlayConfig } from "../overlay/overlay-config.ts";
-import { isRecord } from "../value-limits.ts";
+import { fieldsOf, isRecord } from "../value-kinds.ts";
 import type {
   AppConfig,
   AppSection,
@@ -17,7 +17,6 @@ import {
   MAX_VOCABULARY_HINTS,
 } from "./cleanup-rules.ts";
 import { DEFAULT_APPLICATION_NAME, DEFAULT_CONFIG } from "./config-defaults.ts";
-import { fieldsOf } from "./fields-of.ts";
 import { normalizeWhisperLanguageHints, sanitizeWhisperLanguage } from "./languages.ts";
 import {
   LOCAL_MEETING_MODEL_ID,

@@ -1,7 +1,7 @@
+import { fieldsOf } from "../value-kinds.ts";
 import type { AppConfig, SharedPreferences } from "./app-config.ts";
 import { DEFAULT_CONFIG } from "./config-defaults.ts";
 import { normalizeConfig } from "./config-normalize.ts";
-import { fieldsOf } from "./fields-of.ts";
 import { simplemerge } from "./simplemerge.ts";
 
 export function getSharedPreferencesFromConfig(config: unknown): SharedPreferences {

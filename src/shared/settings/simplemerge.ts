@@ -1,4 +1,4 @@
-import { isRecord } from "../value-limits.ts";
+import { isRecord } from "../value-kinds.ts";
 import type { DeepPartial } from "./app-config.ts";
 
 /**

@@ -1,4 +1,4 @@
-import { isRecord } from "../value-limits.ts";
+import { isRecord } from "../value-kinds.ts";
 
 const VOICE_INTENTS = ["transcribe", "rewrite", "ask"] as const;
 const VOICE_PRESENTATIONS = ["paste-only", "panel-only", "model-selected"] as const;

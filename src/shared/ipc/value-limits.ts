@@ -1,3 +1,5 @@
+import { isByteBlock, isRecord } from "../value-kinds.ts";
+
 /** Bounds of one value that crosses the contract. Text lengths are UTF-16 code units. */
 export interface IpcValueLimits {
   readonly maxDepth: number;
@@ -39,31 +41,6 @@ export const MEETING_DEBUG_AUDIO_VALUE_LIMITS: IpcValueLimits = Object.freeze({
   ...DEFAULT_VALUE_LIMITS,
   maxBinaryBytes: 256 * MIB,
 });
-
-// Pages, tests and the controller live in different realms, where `instanceof` is false for
-// each other's objects. The tag is the same everywhere.
-function tagOf(value: unknown): string {
-  return Object.prototype.toString.call(value).slice(8, -1);
-}
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return (
-    typeof value === "object" &&
-    value !== null &&
-    !Array.isArray(value) &&
-    !ArrayBuffer.isView(value) &&
-    tagOf(value) === "Object"
-  );
-}
-
-export function isByteBlock(value: unknown): value is ArrayBuffer {
-  const tag = tagOf(value);
-  return tag === "ArrayBuffer" || tag === "SharedArrayBuffer";
-}
-
-export function isFiniteNumber(value: unknown): value is number {
-  return typeof value === "number" && Number.isFinite(value);
-}
 
 /** Whether `value` consists only of what may cross the contract, within the limits. */
 export function isBoundedValue(
