@@ -1,4 +1,4 @@
-import { readNumber } from "../settings/numeric-reading.ts";
+import { readNumber } from "../read-number.ts";
 import { isByteBlock, isRecord } from "../value-kinds.ts";
 import type { TraceDetail } from "./trace-detail.ts";
 

@@ -1,4 +1,4 @@
-import { readNumber } from "../settings/numeric-reading.ts";
+import { readNumber } from "../read-number.ts";
 import { OVERLAY_BASELINES } from "./overlay-session.ts";
 
 export interface Size {

@@ -1,4 +1,5 @@
 import { normalizeOverlayConfig } from "../overlay/overlay-config.ts";
+import { readNumber } from "../read-number.ts";
 import { fieldsOf, isRecord } from "../value-kinds.ts";
 import type {
   AppConfig,
@@ -23,7 +24,6 @@ import {
   sanitizeLocalCleanupModel,
   sanitizeLocalTranscriptionModel,
 } from "./local-model-ids.ts";
-import { readNumber } from "./numeric-reading.ts";
 import { simplemerge } from "./simplemerge.ts";
 
 export const USER_CONTEXT_FIELD_MAX = 2000;
