@@ -9,8 +9,8 @@ import {
   acceptStoredConfig,
 } from "./account/accept-controller-state.ts";
 import { useAccountSummaryStore } from "./account/account-summary-store.ts";
+import { followLocalModels } from "./settings/local-models/follow-local-models.ts";
 import { settingsDraftController } from "./settings/settings-draft-controller.ts";
-import { followLocalModels } from "./state/follow-local-models.ts";
 import { mainViewStore } from "./state/main-view-store.ts";
 import { updateRuntimeField } from "./state/runtime-state.ts";
 

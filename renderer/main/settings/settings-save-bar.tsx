@@ -3,7 +3,7 @@ import { type FocusEvent, useEffect, useLayoutEffect, useRef, useState } from "r
 import { toast } from "sonner";
 import type { SettingsSectionId } from "../../../src/shared/settings/app-config.ts";
 import { Button } from "../../ui/button.tsx";
-import type { SaveHint } from "./local-model-save-hint.ts";
+import type { SaveHint } from "./local-models/local-model-save-hint.ts";
 import { revealSettingsTarget } from "./reveal-settings-target.ts";
 import { saveOperationOf, saveSettingsPage } from "./save-settings-page.ts";
 import { settingsDraftController } from "./settings-draft-controller.ts";

@@ -4,7 +4,11 @@ import {
 } from "../../../src/shared/models/local-model-catalog.ts";
 import type { AppConfig, SettingsSectionId } from "../../../src/shared/settings/app-config.ts";
 import { useRuntimeStateField } from "../state/runtime-state.ts";
-import { buildLocalModelSaveHint, NO_SAVE_HINT, type SaveHint } from "./local-model-save-hint.ts";
+import {
+  buildLocalModelSaveHint,
+  NO_SAVE_HINT,
+  type SaveHint,
+} from "./local-models/local-model-save-hint.ts";
 import { isTooLong, PROFILE_FIELDS, TOO_LONG_MESSAGE } from "./profile-limits.ts";
 import { meetingSection } from "./sections/meeting-section.ts";
 import { transcriptionSection } from "./sections/transcription-section.ts";

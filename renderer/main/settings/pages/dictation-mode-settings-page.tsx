@@ -9,8 +9,11 @@ import { useRuntimeStateField } from "../../state/runtime-state.ts";
 import { type Choice, ChoiceRows } from "../choice-rows.tsx";
 import { DictationLanguageCard } from "../dictation-language-card.tsx";
 import { LiveTranscriptCard } from "../live-transcript-card.tsx";
-import { ensureLocalModelSelection, refreshLocalModel } from "../local-model-status.ts";
-import { LocalModelsGroup } from "../local-models-group.tsx";
+import {
+  ensureLocalModelSelection,
+  refreshLocalModel,
+} from "../local-models/local-model-status.ts";
+import { LocalModelsGroup } from "../local-models/local-models-group.tsx";
 import { ResettablePage, type ResettablePageProps } from "../resettable-page.tsx";
 import { useSettingsSection } from "../use-settings-section.ts";
 

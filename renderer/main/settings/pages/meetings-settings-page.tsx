@@ -8,7 +8,7 @@ import { SettingsCard } from "../../layout/settings-card.tsx";
 import { SettingsRow } from "../../layout/settings-row.tsx";
 import { HintText } from "../../layout/texts.tsx";
 import { type Choice, ChoiceRows } from "../choice-rows.tsx";
-import { downloadLocalModel, refreshLocalModel } from "../local-model-status.ts";
+import { downloadLocalModel, refreshLocalModel } from "../local-models/local-model-status.ts";
 import { ResettablePage, type ResettablePageProps } from "../resettable-page.tsx";
 import { useSettingsUiStore } from "../settings-ui-store.ts";
 import { useSettingsSection } from "../use-settings-section.ts";

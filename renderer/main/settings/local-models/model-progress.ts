@@ -1,7 +1,7 @@
 import type {
   ModelInstallProgress,
   ModelInstallStatus,
-} from "../../../src/shared/models/model-status.ts";
+} from "../../../../src/shared/models/model-status.ts";
 
 /** How far a download is, in figures that can be shown as they are. */
 interface ModelProgressView {

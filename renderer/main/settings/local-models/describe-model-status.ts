@@ -1,10 +1,10 @@
-import type { ModelStatusAnswer } from "../../../src/shared/models/model-status.ts";
+import type { ModelStatusAnswer } from "../../../../src/shared/models/model-status.ts";
+import type { LocalModelDownloadState, LocalModelUiStatus } from "../settings-ui-store.ts";
 import {
   formatModelBytes,
   formatModelProgressLabel,
   normalizeModelProgress,
 } from "./model-progress.ts";
-import type { LocalModelDownloadState, LocalModelUiStatus } from "./settings-ui-store.ts";
 
 export interface ModelTexts {
   ready: string;

@@ -1,5 +1,9 @@
-import { followModelDownloads, refreshLocalModel } from "../settings/local-model-status.ts";
-import { getRuntimeAuthState, getRuntimeConfig, subscribeRuntimeField } from "./runtime-state.ts";
+import {
+  getRuntimeAuthState,
+  getRuntimeConfig,
+  subscribeRuntimeField,
+} from "../../state/runtime-state.ts";
+import { followModelDownloads, refreshLocalModel } from "./local-model-status.ts";
 
 function refresh({ isAccountNew }: { isAccountNew: boolean }): void {
   const config = getRuntimeConfig();

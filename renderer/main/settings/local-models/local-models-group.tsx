@@ -1,19 +1,19 @@
-import { LOCAL_DICTATION_MODEL_CATALOG } from "../../../src/shared/models/local-model-catalog.ts";
-import { Badge } from "../../ui/badge.tsx";
-import { NativeSelect } from "../../ui/native-select.tsx";
-import { SettingsCard } from "../layout/settings-card.tsx";
-import { useRuntimeStateField } from "../state/runtime-state.ts";
-import { LocalModelCard } from "./local-model-card.tsx";
-import { createModelTarget, useModelFiles } from "./local-model-files.ts";
-import { downloadLocalModel } from "./local-model-status.ts";
-import { ModelFilesDialog } from "./model-files-dialog.tsx";
-import { transcriptionSection } from "./sections/transcription-section.ts";
+import { LOCAL_DICTATION_MODEL_CATALOG } from "../../../../src/shared/models/local-model-catalog.ts";
+import { Badge } from "../../../ui/badge.tsx";
+import { NativeSelect } from "../../../ui/native-select.tsx";
+import { SettingsCard } from "../../layout/settings-card.tsx";
+import { useRuntimeStateField } from "../../state/runtime-state.ts";
+import { transcriptionSection } from "../sections/transcription-section.ts";
 import {
   type LocalModelDownloadState,
   type LocalModelUiStatus,
   useSettingsUiStore,
-} from "./settings-ui-store.ts";
-import { useSettingsSection } from "./use-settings-section.ts";
+} from "../settings-ui-store.ts";
+import { useSettingsSection } from "../use-settings-section.ts";
+import { LocalModelCard } from "./local-model-card.tsx";
+import { createModelTarget, useModelFiles } from "./local-model-files.ts";
+import { downloadLocalModel } from "./local-model-status.ts";
+import { ModelFilesDialog } from "./model-files-dialog.tsx";
 
 const CHECKING: { status: LocalModelUiStatus; download: LocalModelDownloadState } = {
   status: { text: "Checking status…", state: "missing" },

@@ -1,5 +1,5 @@
-import type { ProcessingRoute } from "../../../src/shared/settings/app-config.ts";
-import type { LocalModelUiStatus } from "./settings-ui-store.ts";
+import type { ProcessingRoute } from "../../../../src/shared/settings/app-config.ts";
+import type { LocalModelUiStatus } from "../settings-ui-store.ts";
 
 export interface SaveHint {
   text: string;

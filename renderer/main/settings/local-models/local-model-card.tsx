@@ -1,18 +1,18 @@
 import { Check } from "lucide-react";
 import { type ReactNode, useRef } from "react";
-import type { LocalModelCatalogEntry } from "../../../src/shared/models/local-model-catalog.ts";
-import { Badge } from "../../ui/badge.tsx";
-import { Button } from "../../ui/button.tsx";
+import type { LocalModelCatalogEntry } from "../../../../src/shared/models/local-model-catalog.ts";
+import { Badge } from "../../../ui/badge.tsx";
+import { Button } from "../../../ui/button.tsx";
 import {
   DropdownMenu,
   DropdownMenuContent,
   DropdownMenuItem,
   DropdownMenuSeparator,
   DropdownMenuTrigger,
-} from "../../ui/dropdown-menu.tsx";
-import { Progress } from "../../ui/progress.tsx";
-import { CardHeading, DescriptionText, HintText } from "../layout/texts.tsx";
-import type { LocalModelDownloadState, LocalModelUiStatus } from "./settings-ui-store.ts";
+} from "../../../ui/dropdown-menu.tsx";
+import { Progress } from "../../../ui/progress.tsx";
+import { CardHeading, DescriptionText, HintText } from "../../layout/texts.tsx";
+import type { LocalModelDownloadState, LocalModelUiStatus } from "../settings-ui-store.ts";
 
 const FAULTS = ["Download failed", "Status unknown"];
 

@@ -1,4 +1,4 @@
-import type { ModelStatusAnswer } from "../../../src/shared/models/model-status.ts";
+import type { ModelStatusAnswer } from "../../../../src/shared/models/model-status.ts";
 
 const BUSY_STATES: readonly string[] = ["downloading", "verifying", "installing"];
 

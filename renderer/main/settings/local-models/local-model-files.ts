@@ -1,14 +1,14 @@
 import { useRef, useState } from "react";
 import { toast } from "sonner";
-import { errorMessage } from "../../../src/shared/errors/error-message.ts";
-import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+import { errorMessage } from "../../../../src/shared/errors/error-message.ts";
+import { bridge } from "../../../../src/shared/ipc/page-bridge.ts";
 import {
   LOCAL_CLEANUP_MODEL_CATALOG,
   LOCAL_DICTATION_MODEL_CATALOG,
   type LocalModelCatalogEntry,
-} from "../../../src/shared/models/local-model-catalog.ts";
+} from "../../../../src/shared/models/local-model-catalog.ts";
+import { useSettingsUiStore } from "../settings-ui-store.ts";
 import { downloadLocalModel, refreshLocalModel } from "./local-model-status.ts";
-import { useSettingsUiStore } from "./settings-ui-store.ts";
 
 export interface ModelTarget {
   kind: "dictation" | "cleanup";

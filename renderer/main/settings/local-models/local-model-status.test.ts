@@ -1,12 +1,12 @@
 import { beforeEach, expect, it, vi } from "vitest";
-import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
-import type { ModelStatusAnswer } from "../../../src/shared/models/model-status.ts";
-import { DEFAULT_CONFIG } from "../../../src/shared/settings/config-defaults.ts";
-import { LOCAL_DICTATION_MODEL_IDS } from "../../../src/shared/settings/local-model-ids.ts";
+import type { PageBridge } from "../../../../src/shared/ipc/page-bridge.ts";
+import type { ModelStatusAnswer } from "../../../../src/shared/models/model-status.ts";
+import { DEFAULT_CONFIG } from "../../../../src/shared/settings/config-defaults.ts";
+import { LOCAL_DICTATION_MODEL_IDS } from "../../../../src/shared/settings/local-model-ids.ts";
+import { settingsDraftController } from "../settings-draft-controller.ts";
+import { useSettingsUiStore } from "../settings-ui-store.ts";
 import { describeModelStatus } from "./describe-model-status.ts";
 import { ensureLocalModelSelection, refreshLocalModel } from "./local-model-status.ts";
-import { settingsDraftController } from "./settings-draft-controller.ts";
-import { useSettingsUiStore } from "./settings-ui-store.ts";
 
 const { english, multilingual } = LOCAL_DICTATION_MODEL_IDS;
 

@@ -1,14 +1,16 @@
-import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+import { bridge } from "../../../../src/shared/ipc/page-bridge.ts";
 import type {
   ModelDownloadAnswer,
   ModelInstallProgress,
   ModelStatusAnswer,
-} from "../../../src/shared/models/model-status.ts";
+} from "../../../../src/shared/models/model-status.ts";
 import {
   LOCAL_CLEANUP_MODEL_ID,
   LOCAL_DICTATION_MODEL_IDS,
   LOCAL_MEETING_MODEL_ID,
-} from "../../../src/shared/settings/local-model-ids.ts";
+} from "../../../../src/shared/settings/local-model-ids.ts";
+import { settingsDraftController } from "../settings-draft-controller.ts";
+import { type LocalModelUiStatus, useSettingsUiStore } from "../settings-ui-store.ts";
 import {
   describeModelProgress,
   describeModelStatus,
@@ -18,8 +20,6 @@ import {
   UNKNOWN_STATUS,
 } from "./describe-model-status.ts";
 import { pickAvailableDictationModel } from "./pick-available-dictation-model.ts";
-import { settingsDraftController } from "./settings-draft-controller.ts";
-import { type LocalModelUiStatus, useSettingsUiStore } from "./settings-ui-store.ts";
 
 // What the settings pages know of the three local models: whether they are there, and how their
 // downloads go.
@@ -138,7 +138,7 @@ export async function downloadLocalModel(
     const status = useSettingsUiStore.getState()[statusField];
     useSettingsUiStore.setState({ [statusField]: { ...status, text: "Download failed" } });
   }
-  const { showUserFacingErrorToast } = await import("../user-facing-error-toast.ts");
+  const { showUserFacingErrorToast } = await import("../../user-facing-error-toast.ts");
   showUserFacingErrorToast(failure, operation);
 }
 

@@ -1,6 +1,6 @@
 import { LoaderCircle } from "lucide-react";
-import { AlertDialogAction } from "../../ui/alert-dialog.tsx";
-import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
+import { AlertDialogAction } from "../../../ui/alert-dialog.tsx";
+import { ConfirmDialog } from "../../../ui/confirm-dialog.tsx";
 import type {
   ModelFilesDialog as DialogState,
   ModelTarget,
