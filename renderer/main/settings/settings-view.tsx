@@ -9,19 +9,9 @@ import { FOCUS_RING } from "../../ui/focus-ring.ts";
 import { Sheet, SheetContent, SheetDescription, SheetHeader, SheetTitle } from "../../ui/sheet.tsx";
 import { SignedInTab } from "../account/signed-in-tab.tsx";
 import { mainViewStore } from "../state/main-view-store.ts";
-import { AccountSettingsPage } from "./pages/account-settings-page.tsx";
-import { AppSettingsPage } from "./pages/app-settings-page.tsx";
-import { CopilotModeSettingsPage } from "./pages/copilot-mode-settings-page.tsx";
-import { DictationModeSettingsPage } from "./pages/dictation-mode-settings-page.tsx";
-import { HotkeysSettingsPage } from "./pages/hotkeys-settings-page.tsx";
-import { MeetingsSettingsPage } from "./pages/meetings-settings-page.tsx";
-import { OutputSettingsPage } from "./pages/output-settings-page.tsx";
-import { PrivacySettingsPage } from "./pages/privacy-settings-page.tsx";
-import { ProfileSettingsPage } from "./pages/profile-settings-page.tsx";
-import { StatsSettingsPage } from "./pages/stats-settings-page.tsx";
-import { TextCleanupSettingsPage } from "./pages/text-cleanup-settings-page.tsx";
 import { SettingsNav } from "./settings-nav.tsx";
 import { getSettingsNavItem } from "./settings-nav-groups.ts";
+import { SettingsPages } from "./settings-pages.tsx";
 import { type ResetScope, SettingsResetDialog } from "./settings-reset-dialog.tsx";
 import { SettingsSaveBar } from "./settings-save-bar.tsx";
 import { useSettingsPageSwitch } from "./use-settings-page-switch.ts";
@@ -42,7 +32,7 @@ function usePageStart(page: SettingsSectionId) {
   return pages;
 }
 
-/** The Settings tab: all pages side by side, one of them shown. */
+/** The Settings tab: the pages, the way between them, and what they have in common. */
 export default function SettingsView({ onReplayTutorial, onMeetingHistory }: SettingsViewProps) {
   const isActive = mainViewStore((view) => view.activeTab === "settings");
   const { page, section, isDirty, pendingPage, select, stay, leave } =
@@ -54,8 +44,6 @@ export default function SettingsView({ onReplayTutorial, onMeetingHistory }: Set
   const choose = (target: SettingsSectionId) => {
     if (select(target)) setNavOpen(false);
   };
-  const shows = (id: SettingsSectionId) => isActive && page === id;
-  const shared = { onOpenResetDialog: () => setResetScope("page") };
 
   return (
     <SignedInTab
@@ -84,28 +72,14 @@ export default function SettingsView({ onReplayTutorial, onMeetingHistory }: Set
             )}
           >
             <div className="mx-auto max-w-[980px]">
-              <AccountSettingsPage
-                isActive={shows("account")}
-                onOpenResetDialog={() => setResetScope("all")}
-              />
-              <StatsSettingsPage isActive={shows("stats")} />
-              <ProfileSettingsPage isActive={shows("user-context")} {...shared} />
-              <TextCleanupSettingsPage isActive={shows("text-cleanup")} {...shared} />
-              <OutputSettingsPage isActive={shows("output")} {...shared} />
-              <DictationModeSettingsPage isActive={shows("transcription")} {...shared} />
-              <CopilotModeSettingsPage isActive={shows("copilot")} {...shared} />
-              <MeetingsSettingsPage isActive={shows("meeting")} {...shared} />
-              <HotkeysSettingsPage isActive={shows("hotkeys")} {...shared} />
-              <PrivacySettingsPage
-                isActive={shows("privacy")}
+              <SettingsPages
+                page={page}
+                isActive={isActive}
+                // Without settings of its own, a page can only offer to reset all.
+                onOpenResetDialog={() => setResetScope(section ? "page" : "all")}
                 onNavigate={choose}
                 onMeetingHistory={onMeetingHistory}
-                {...shared}
-              />
-              <AppSettingsPage
-                isActive={shows("app")}
                 onReplayTutorial={onReplayTutorial}
-                {...shared}
               />
             </div>
           </div>
