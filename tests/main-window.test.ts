@@ -138,7 +138,9 @@ it("asks once before a request is deleted, and leaves the focus in the list", as
 it.each(["light", "dark"] as const)(
   "can be read and used by everybody: %s",
   async (colorScheme) => {
-    const page = await stage.open({ answers: ANSWERS, context: { colorScheme } });
+    // What is half faded in has no contrast yet.
+    const context = { colorScheme, reducedMotion: "reduce" } as const;
+    const page = await stage.open({ answers: ANSWERS, context });
     await page.getByText("Please send me the figures.").first().waitFor();
     expect(await findAccessibilityFaults(page)).toEqual([]);
     const listening = "recording-dictation";

@@ -2,12 +2,14 @@ import { useState } from "react";
 import { formatUserFacingErrorText } from "../../../src/shared/errors/user-facing-error.ts";
 import { InlineStatusAlert } from "../../ui/inline-status-alert.tsx";
 import { describeEngineError } from "../describe-engine-error.ts";
+import { useRequestHistoryPage } from "../history/history-queries.ts";
 import { loadOnDemand } from "../layout/load-on-demand.tsx";
 import { useDictationSnapshotStore } from "../state/dictation-snapshot-store.ts";
 import { requestToggleRecording } from "../state/voice-commands.ts";
 import { DictationStatus } from "./dictation-status.tsx";
 import { HomeBannerCard } from "./home-banner-card.tsx";
 import { MicrophoneButton } from "./microphone-button.tsx";
+import { RECENT_REQUEST_COUNT } from "./recent-request-count.ts";
 import { ShortcutRow } from "./shortcut-row.tsx";
 import { UsageTiles } from "./usage-tiles.tsx";
 
@@ -36,11 +38,18 @@ function useMicrophonePress() {
   return [pressError, press] as const;
 }
 
+/** A failed request stands at the top of the list with its cause, which needs no second place. */
+function useIsTold(errorMessage: string): boolean {
+  const newest = useRequestHistoryPage(RECENT_REQUEST_COUNT, 0).data?.items[0];
+  return newest?.status === "error" && newest.errorMessage === errorMessage;
+}
+
 function ErrorLine({ pressError }: { pressError: string }) {
   const { errorMessage, statusState } = useDictationSnapshotStore(
     (store) => store.dictationSnapshot,
   );
-  const message = describeEngineError(errorMessage) || (statusState === "idle" ? pressError : "");
+  const engineError = useIsTold(errorMessage) ? "" : describeEngineError(errorMessage);
+  const message = engineError || (statusState === "idle" ? pressError : "");
   return (
     // In sight however far the list is scrolled.
     <div className="sticky bottom-0 mt-auto bg-background empty:hidden">
@@ -48,7 +57,8 @@ function ErrorLine({ pressError }: { pressError: string }) {
       <InlineStatusAlert
         isError={!message.startsWith("Retry completed")}
         message={message}
-        className="mb-4"
+        // The list hears of the same failure a moment later.
+        className="fade-in-0 mb-4 animate-in fill-mode-both delay-300"
       />
     </div>
   );

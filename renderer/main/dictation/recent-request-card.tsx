@@ -2,6 +2,7 @@ import { useState } from "react";
 import { formatContextualDateTime } from "../../../src/shared/history/date-labels.ts";
 import type { HistoryListItem } from "../../../src/shared/history/history-records.ts";
 import type { HistoryRetryStatus } from "../../../src/shared/history/history-retry-result.ts";
+import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { HistoryFailedStatusIcon, HistoryModeBadge } from "../history/history-badges.tsx";
 import { HistoryCopyButton } from "../history/history-copy-button.tsx";
@@ -37,6 +38,8 @@ export function RecentRequestCard({
   const openForItem = useRequestFeedbackStore((store) => store.openForItem);
   const text = getHistoryItemPreview(item);
   const { canRetryFromAudio, canDownloadAudio } = getHistoryItemCapabilities(item);
+  // What was said a moment ago is still wanted, and its sound is there.
+  const isWaitedFor = latest && item.status === "error" && canRetryFromAudio;
   return (
     <li className={classNames("group flex gap-3 py-4 pr-3 pl-5", latest && "rounded-xl bg-muted")}>
       <div className="min-w-0 flex-1">
@@ -61,15 +64,19 @@ export function RecentRequestCard({
           <CaptionText>{formatContextualDateTime(item.startedAt)}</CaptionText>
           <CaptionText aria-hidden>·</CaptionText>
           <HistoryModeBadge mode={BADGE_MODES.includes(item.mode) ? item.mode : "transcription"} />
-          <span className="ml-auto">
-            <HistoryFailedStatusIcon status={item.status} />
-          </span>
+          <HistoryFailedStatusIcon status={item.status} />
         </footer>
       </div>
       <div className="flex items-start gap-1">
-        <span className="opacity-0 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100">
-          <HistoryCopyButton text={item.finalText || text} label="request output" />
-        </span>
+        {isWaitedFor ? (
+          <Button variant="outline" size="sm" onClick={onRetry}>
+            Retry from audio
+          </Button>
+        ) : (
+          <span className="opacity-0 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100">
+            <HistoryCopyButton text={item.finalText || text} label="request output" />
+          </span>
+        )}
         <HistoryItemMenu
           triggerLabel="More actions"
           rewriteAction={rewriteAction}

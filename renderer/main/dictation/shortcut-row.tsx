@@ -1,8 +1,8 @@
 import type { ReactNode } from "react";
 import { formatShortcutDisplayText } from "../../../src/shared/settings/hotkey-grammar.ts";
 import { Switch } from "../../ui/switch.tsx";
+import { ShortcutTextBadge } from "../layout/shortcut-text-badge.tsx";
 import { useShortcuts } from "../state/use-shortcuts.ts";
-import { ShortcutTextBadge } from "./shortcut-text-badge.tsx";
 import { useAiRewrite } from "./use-ai-rewrite.ts";
 
 function Item({ label, children }: { label: string; children: ReactNode }) {

@@ -9,9 +9,9 @@ import {
 } from "lucide-react";
 import type { ReactNode } from "react";
 import { WEB_CONTENT_PATHS } from "../../../src/shared/cloud/web-content-paths.ts";
-import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
+import { ShortcutTextBadge } from "../layout/shortcut-text-badge.tsx";
 import { TabPanel } from "../layout/tab-panel.tsx";
 import { DescriptionText, PageTitle, SectionHeading } from "../layout/texts.tsx";
 import { useRuntimeStateField } from "../state/runtime-state.ts";
@@ -37,11 +37,7 @@ function Feature({ icon: Icon, title, shortcut, children }: TopicProps & { short
     <li className="grid content-start gap-2">
       <div className="flex h-6 items-center gap-2">
         <Icon aria-hidden className="size-5 text-primary" />
-        {shortcut?.trim() && (
-          <Badge variant="outline" className="font-mono">
-            {shortcut.trim()}
-          </Badge>
-        )}
+        {shortcut?.trim() && <ShortcutTextBadge>{shortcut.trim()}</ShortcutTextBadge>}
       </div>
       <SectionHeading className="text-base">{title}</SectionHeading>
       <DescriptionText>{children}</DescriptionText>
