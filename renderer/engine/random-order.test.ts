@@ -345,6 +345,8 @@ async function startEngine(seed: number) {
     if (phase === "recording") {
       if (!state.mediaRecorder || !getActiveVoiceSession())
         faults.push("nobody owns the recording");
+      const isStopping = state.pendingStopRequestedAtMs !== null || state.recording.captureFailure;
+      if (microphones === 0 && !isStopping) faults.push("nobody says that the microphone is gone");
       if (microphones > 1) faults.push("two microphones are open");
     }
     return faults;

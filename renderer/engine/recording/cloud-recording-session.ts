@@ -52,7 +52,6 @@ import {
   startListening,
   takeMicrophone,
   toStartFailure,
-  watchTracks,
 } from "./start-steps.ts";
 
 /** One cloud request with what only the cloud recorder needs of it. */
@@ -123,9 +122,8 @@ async function startCapture(cloud: CloudRecording): Promise<void> {
   const microphone = takeMicrophone(recording);
   const capturing = capture.start(microphone);
   capturing.catch(() => {});
-  const stream = await microphone;
+  await microphone;
   recording.mediaRecorder = createRecorderControl(cloud);
-  watchTracks(recording, stream);
   recording.startedAtMs = Date.now();
   await capturing;
   if (recording.signal.aborted) throw createRecordingStartCanceledError();

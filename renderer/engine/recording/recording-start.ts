@@ -38,7 +38,6 @@ import {
   startListening,
   takeMicrophone,
   toStartFailure,
-  watchTracks,
 } from "./start-steps.ts";
 
 /** Local speech keeps its compressed copy in pieces; a batch recording stays in the recorder. */
@@ -118,7 +117,6 @@ async function startCapture(
 ): Promise<void> {
   const recorder = createRecorder(recording, stream);
   recording.mediaRecorder = recorder;
-  watchTracks(recording, stream);
   recording.startedAtMs = Date.now();
   if (plan.isTranscribedLocally && !recording.localSpeech) {
     throw new Error(

@@ -40,6 +40,22 @@ export function enterRecording(): void {
   startOverlayWaveformLevelMonitor();
 }
 
+function watchMicrophone(recording: VoiceRecording): void {
+  const onEnded = () => {
+    if (!state.isRecording) return;
+    requestCaptureFailureStop(recording, {
+      message: "Microphone capture stopped unexpectedly.",
+      title: "Microphone disconnected",
+      dedupeKey: "recording:audio_track_ended",
+    });
+  };
+  for (const track of state.mediaStream?.getAudioTracks() ?? []) {
+    track.addEventListener("ended", onEnded, { signal: recording.signal });
+    // It may have gone while the start waited for its first sound, and won't say so again.
+    if (track.readyState === "ended") onEnded();
+  }
+}
+
 /** Everything that may take its time while the user speaks. */
 export function startListening(
   recording: VoiceRecording,
@@ -52,6 +68,7 @@ export function startListening(
   recording.speechMonitor = speechMonitor;
   recording.signal.addEventListener("abort", () => speechMonitor.dispose());
   if (!speechMonitor.canDetermineSilence() || needsSignIn) refreshSignIn();
+  watchMicrophone(recording);
 }
 
 export async function playStartCue(): Promise<void> {
@@ -85,20 +102,6 @@ export async function takeMicrophone(recording: VoiceRecording): Promise<MediaSt
       title: "Microphone error",
       dedupeKey: "recording:mic_access_failed",
     });
-  }
-}
-
-export function watchTracks(recording: VoiceRecording, stream: MediaStream): void {
-  const onEnded = () => {
-    if (!state.isRecording) return;
-    requestCaptureFailureStop(recording, {
-      message: "Microphone capture stopped unexpectedly.",
-      title: "Microphone disconnected",
-      dedupeKey: "recording:audio_track_ended",
-    });
-  };
-  for (const track of stream.getAudioTracks()) {
-    track.addEventListener("ended", onEnded, { signal: recording.signal });
   }
 }
 
