@@ -1,6 +1,6 @@
-import { CopilotComposer } from "./composer.tsx";
 import { ContextPicker } from "./context/context-picker.tsx";
 import { isCapturing } from "./context/screenshot-selection.ts";
+import { CopilotComposer } from "./conversation/composer.tsx";
 import { reviewInput } from "./conversation/question-inputs.ts";
 import { handleSubmit } from "./conversation/submit-question.ts";
 import { patch, useCopilotPanelStore } from "./tabs/copilot-panel-store.ts";

@@ -40,9 +40,7 @@ export function MeetingTranscript() {
       >
         <div className="mb-auto grid gap-3 leading-relaxed">
           {paragraphs.length === 0 && (
-            <p className="text-muted-foreground text-sm italic">
-              {transcriptEmptyText || "Start a meeting to begin transcribing."}
-            </p>
+            <p className="text-muted-foreground text-sm italic">{transcriptEmptyText}</p>
           )}
           {paragraphs.map(({ speaker, start, text }, index) => (
             <Paragraph

@@ -25,7 +25,6 @@ import type { IpcRegistry } from "../ipc/registry.ts";
 import { persistConfigWithSharedSync, persistLocalConfig } from "./persist-settings.ts";
 import { buildAllSettingsResetPatch, buildSectionResetPatch } from "./settings-reset.ts";
 
-const SIGN_IN = "Sign in to use this app.";
 const SIGN_IN_FOR_CONTEXT = "Sign in to use cloud user preferences.";
 
 /** A failure is an answer too: the page shows its text. */
@@ -44,7 +43,7 @@ async function saveConfigPatch(ctx: IpcHandlerContext, patch: DeepPartial<AppCon
   const routing = fieldsOf(patch.routing);
   const { mode } = fieldsOf(routing.transcription);
   const asksForCloud = (Boolean(mode) && mode !== "local") || Boolean(routing.llm);
-  if (asksForCloud && !hasEntitlement(ctx, "cloudAccess")) return denyFeature(SIGN_IN);
+  if (asksForCloud && !hasEntitlement(ctx, "cloudAccess")) return denyFeature();
 
   const turnsIdleLineOn =
     patch.app?.overlay?.idleQuickLineEnabled === true && !live.app.overlay.idleQuickLineEnabled;
@@ -119,7 +118,7 @@ function withTranscriptionSettings(live: AppConfig, form: Record<string, unknown
 }
 
 async function saveTranscriptionSettings(ctx: IpcHandlerContext, form: Record<string, unknown>) {
-  if (form.mode !== "local" && !hasEntitlement(ctx, "cloudAccess")) return denyFeature(SIGN_IN);
+  if (form.mode !== "local" && !hasEntitlement(ctx, "cloudAccess")) return denyFeature();
   const next = withTranscriptionSettings(ctx.getConfig(), form);
   const { saved } = await persistConfigWithSharedSync(ctx, next, { redo: "rewrite" });
   if (form.mode === "local") {
@@ -177,7 +176,7 @@ async function resetSettings(ctx: IpcHandlerContext, patch: DeepPartial<AppConfi
 }
 
 export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
-  const forPreferences = <Reply>(save: () => Reply | Promise<Reply>, denial = SIGN_IN) =>
+  const forPreferences = <Reply>(save: () => Reply | Promise<Reply>, denial?: string) =>
     answer<Reply | OperationFailure>(() =>
       hasEntitlement(ctx, "preferencesAccess") ? save() : denyFeature(denial),
     );
@@ -186,7 +185,7 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   registry.handle("get-runtime-policy", () => ctx.getRuntimePolicy());
   registry.handle("hotkeys-capture-mode", (page, active) => {
     // Whoever has signed out meanwhile must still be able to end it.
-    if (active && !hasEntitlement(ctx, "preferencesAccess")) return denyFeature(SIGN_IN);
+    if (active && !hasEntitlement(ctx, "preferencesAccess")) return denyFeature();
     return setHotkeyCapture(page.sender, active);
   });
   registry.handle("save-user-context", (_sender, profile) =>
@@ -210,9 +209,7 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   );
   registry.handle("save-audio-transcription-settings", (_sender, form) =>
     answer(() =>
-      getAuthState(ctx).isAuthenticated
-        ? saveTranscriptionSettings(ctx, form)
-        : denyFeature(SIGN_IN),
+      getAuthState(ctx).isAuthenticated ? saveTranscriptionSettings(ctx, form) : denyFeature(),
     ),
   );
 }

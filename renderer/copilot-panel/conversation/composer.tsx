@@ -1,14 +1,14 @@
 import { clsx } from "clsx";
 import { ArrowUp, LoaderCircle, Mic, Square } from "lucide-react";
 import type { ComponentProps, KeyboardEvent, RefObject } from "react";
-import { UNCORRECTED_TEXT } from "../ui/input.tsx";
+import { UNCORRECTED_TEXT } from "../../ui/input.tsx";
+import { IconButton } from "../icon-button.tsx";
 import {
   type MicrophoneState,
   startPanelDictation,
   stopPanelDictation,
   useMicrophoneState,
-} from "./conversation/panel-dictation.ts";
-import { IconButton } from "./icon-button.tsx";
+} from "./panel-dictation.ts";
 
 function PromptInput({ onSubmit, className, ...settings }: ComponentProps<"form">) {
   return (
