@@ -23,11 +23,8 @@ import { createVoiceRequestId } from "./request-id.ts";
 import {
   beginVoiceSession,
   cancelVoiceSession,
-  completeVoiceSession,
   getActiveVoiceSession,
-  getLastVoiceSessionTerminalResult,
   markVoiceSessionStopping,
-  resetVoiceSessionLifecycle,
   switchActiveVoiceSessionTask,
   updateVoiceSession,
 } from "./session-store.ts";
@@ -182,10 +179,6 @@ export function createVoiceSessionCoordinator({
     },
     switchTask: switchActiveVoiceSessionTask,
     markStopping: markVoiceSessionStopping,
-    completeSession: completeVoiceSession,
     cancelSession: cancelVoiceSession,
-    getActiveSession: getActiveVoiceSession,
-    getLastTerminalResult: getLastVoiceSessionTerminalResult,
-    reset: resetVoiceSessionLifecycle,
   };
 }

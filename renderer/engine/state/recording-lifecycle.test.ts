@@ -42,7 +42,8 @@ describe("recording lifecycle", () => {
     if (outcome === "fails") {
       expect(() => moves[to](lifecycle)).toThrow(`Recording cannot move from ${from} to ${to}.`);
       expect(lifecycle.phase).toBe(from);
-      expect(lifecycle.isCurrentController(controller)).toBe(from !== "idle");
+      lifecycle.abort();
+      expect(controller.signal.aborted).toBe(from !== "idle");
     } else {
       moves[to](lifecycle);
       expect(lifecycle.phase).toBe(to);
@@ -50,9 +51,9 @@ describe("recording lifecycle", () => {
     expect(listener).toHaveBeenCalledTimes(outcome === "moves" ? 1 : 0);
   });
 
-  it("aborts only the handle it still holds", () => {
+  it("aborts nothing that has ended", () => {
     const { lifecycle, controller } = inPhase("finalizing");
-    lifecycle.detachAbortController();
+    lifecycle.release();
     lifecycle.abort();
     expect(controller.signal.aborted).toBe(false);
   });

@@ -92,13 +92,6 @@ export function createRecordingLifecycle() {
     abort(): void {
       abortController?.abort();
     },
-    isCurrentController(controller: AbortController): boolean {
-      return controller === abortController;
-    },
-    /** Forgets the abort handle, so that a later abort reaches nothing. */
-    detachAbortController(): void {
-      abortController = null;
-    },
     release(): void {
       abortController = null;
       moveTo("idle");

@@ -1,9 +1,16 @@
-import { expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { createStartupBackgroundCoordinator } from "./background-coordinator.ts";
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
 
 it("runs each wave once, the second only after both reports and one task at a time", async () => {
   const ran: string[] = [];
-  const warn = vi.fn();
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
   const coordinator = createStartupBackgroundCoordinator({
     mountedTasks: [
       {
@@ -24,16 +31,16 @@ it("runs each wave once, the second only after both reports and one task at a ti
       },
       { name: "next", run: () => ran.push("next") },
     ],
-    delay: async (ms) => {
-      ran.push(`wait ${ms}`);
-    },
-    logger: { warn },
   });
-  expect(coordinator.startInteractive()).toBe(true);
+  coordinator.startInteractive();
+  await vi.advanceTimersByTimeAsync(1000);
   expect(ran).toEqual([]);
-  expect(coordinator.startMounted()).toBe(true);
-  expect([coordinator.startMounted(), coordinator.startInteractive()]).toEqual([false, false]);
-  await coordinator.whenInteractiveSettled();
-  expect(ran).toEqual(["settings", "wait 750", "slow", "next"]);
+  coordinator.startMounted();
+  coordinator.startMounted();
+  coordinator.startInteractive();
+  await vi.advanceTimersByTimeAsync(749);
+  expect(ran).toEqual(["settings"]);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(ran).toEqual(["settings", "slow", "next"]);
   expect(warn).toHaveBeenCalledWith("[startup] background task 'broken' failed:", "no");
 });

@@ -9,71 +9,47 @@ interface StartupBackgroundTask {
 
 interface StartupBackgroundOptions {
   /** Started together when the main page has mounted. */
-  mountedTasks?: readonly StartupBackgroundTask[];
+  mountedTasks: readonly StartupBackgroundTask[];
   /** Run one after another, once the main page has mounted and can be used. */
-  interactiveTasks?: readonly StartupBackgroundTask[];
-  interactiveDelayMs?: number;
-  delay?: (ms: number) => Promise<void>;
-  logger?: Pick<Console, "warn">;
+  interactiveTasks: readonly StartupBackgroundTask[];
 }
 
-const waitWithoutHolding = (ms: number): Promise<void> =>
-  new Promise((resolve) => {
-    setTimeout(resolve, ms).unref();
-  });
+async function runTask({ name, run }: StartupBackgroundTask): Promise<void> {
+  try {
+    await run();
+  } catch (error) {
+    console.warn(`[startup] background task '${name}' failed:`, errorMessage(error));
+  }
+}
 
 /** Work that the first window does not need, in two waves, each at most once per process. */
 export function createStartupBackgroundCoordinator({
-  mountedTasks = [],
-  interactiveTasks = [],
-  interactiveDelayMs = INTERACTIVE_DELAY_MS,
-  delay = waitWithoutHolding,
-  logger = console,
+  mountedTasks,
+  interactiveTasks,
 }: StartupBackgroundOptions) {
-  let mountedStarted = false;
-  let interactiveRequested = false;
-  let interactiveStarted = false;
-  let mountedSettled = Promise.resolve();
-  let interactiveSettled = Promise.resolve();
-
-  async function runTask({ name, run }: StartupBackgroundTask): Promise<void> {
-    try {
-      await run();
-    } catch (error) {
-      const message = errorMessage(error);
-      logger.warn(`[startup] background task '${name || "unnamed"}' failed:`, message);
-    }
-  }
+  let isMounted = false;
+  let isInteractive = false;
 
   async function runInteractiveTasks(): Promise<void> {
-    await delay(Math.max(0, interactiveDelayMs));
     for (const task of interactiveTasks) await runTask(task);
   }
 
   function beginInteractive(): void {
-    if (interactiveStarted || !interactiveRequested || !mountedStarted) return;
-    interactiveStarted = true;
-    interactiveSettled = runInteractiveTasks();
+    if (isMounted && isInteractive) setTimeout(runInteractiveTasks, INTERACTIVE_DELAY_MS).unref();
   }
 
   return {
-    startMounted(): boolean {
-      if (mountedStarted) return false;
-      mountedStarted = true;
-      mountedSettled = Promise.all(mountedTasks.map(runTask)).then(() => {});
+    startMounted(): void {
+      if (isMounted) return;
+      isMounted = true;
+      for (const task of mountedTasks) void runTask(task);
       beginInteractive();
-      return true;
     },
-    startInteractive(): boolean {
-      if (interactiveRequested) return false;
-      interactiveRequested = true;
+    startInteractive(): void {
+      if (isInteractive) return;
+      isInteractive = true;
       beginInteractive();
-      return true;
     },
-    hasMountedStarted: () => mountedStarted,
-    hasInteractiveStarted: () => interactiveStarted,
-    whenMountedSettled: () => mountedSettled,
-    whenInteractiveSettled: () => interactiveSettled,
   };
 }
 
