@@ -1,10 +1,12 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 
-vi.mock("electron", () => import("../surfaces/fake-shell.ts"));
+vi.mock("electron", () => import("../surfaces/fake-shell.fixture.ts"));
 
 /** The real controller side; the test plays the panel's page. */
 async function openPanel() {
-  const shell = (await import("electron")) as unknown as typeof import("../surfaces/fake-shell.ts");
+  const shell = (await import(
+    "electron"
+  )) as unknown as typeof import("../surfaces/fake-shell.fixture.ts");
   const { setIpcRegistry } = await import("../surfaces/window-state.ts");
   const panel = await import("./panel-sessions.ts");
   const { getPanelWindow } = await import("./panel-window.ts");

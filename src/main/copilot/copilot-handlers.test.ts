@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { noEntitlements, signedOutAuthState } from "../../shared/cloud/account.ts";
 
-vi.mock("electron", () => import("../surfaces/fake-shell.ts"));
+vi.mock("electron", () => import("../surfaces/fake-shell.fixture.ts"));
 vi.mock("node:timers/promises", () => ({ setTimeout: async () => {} }));
 
 const desktop = vi.hoisted(() => ({

@@ -6,7 +6,7 @@ import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import * as meetingSettings from "./meeting-settings-handlers.ts";
 
-vi.mock("electron", () => import("../surfaces/fake-shell.ts"));
+vi.mock("electron", () => import("../surfaces/fake-shell.fixture.ts"));
 const model = vi.hoisted(() => ({ downloaded: false }));
 vi.mock("../models/meeting-model.ts", () => ({ getMeetingModelStatus: () => model }));
 

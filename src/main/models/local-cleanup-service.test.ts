@@ -3,7 +3,7 @@ import { LocalCleanupService } from "./local-cleanup-service.ts";
 import { scriptHelper } from "./scripted-helper.fixture.ts";
 
 const model = vi.hoisted(() => ({ downloaded: true, outcome: "healthy" }));
-vi.mock("electron", () => import("../surfaces/fake-shell.ts"));
+vi.mock("electron", () => import("../surfaces/fake-shell.fixture.ts"));
 vi.mock("./cleanup-model.ts", () => ({
   getLocalCleanupModelStatus: () => ({ downloaded: model.downloaded }),
   getLocalCleanupModelPath: () => "/models/tovrin-cleanup.gguf",

@@ -5,7 +5,7 @@ import { LocalRealtimeAsrService } from "./local-realtime-asr-service.ts";
 import { getDictationModelConfig, getMeetingModelConfig } from "./realtime-model-config.ts";
 import { scriptHelper } from "./scripted-helper.fixture.ts";
 
-vi.mock("electron", () => import("../surfaces/fake-shell.ts"));
+vi.mock("electron", () => import("../surfaces/fake-shell.fixture.ts"));
 
 const { english: ENGLISH, multilingual: MULTILINGUAL } = LOCAL_DICTATION_MODEL_IDS;
 const english = getDictationModelConfig(ENGLISH, "en", []);

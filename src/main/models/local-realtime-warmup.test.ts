@@ -7,7 +7,7 @@ import { createLocalRealtimeWarmupCoordinator } from "./local-realtime-warmup.ts
 
 const service = vi.hoisted(() => ({ warmModel: vi.fn(), rewarmModel: vi.fn() }));
 const getStatus = vi.hoisted(() => vi.fn());
-vi.mock("electron", () => import("../surfaces/fake-shell.ts"));
+vi.mock("electron", () => import("../surfaces/fake-shell.fixture.ts"));
 vi.mock("./local-realtime-asr-service.ts", () => ({ getLocalRealtimeAsrService: () => service }));
 vi.mock("./dictation-models.ts", async (load) => ({
   ...(await load<object>()),

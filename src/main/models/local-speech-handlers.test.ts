@@ -10,7 +10,7 @@ import { register as registerModels } from "./model-handlers.ts";
 import { scriptHelper } from "./scripted-helper.fixture.ts";
 
 const speech = vi.hoisted(() => ({ service: null as unknown }));
-vi.mock("electron", () => import("../surfaces/fake-shell.ts"));
+vi.mock("electron", () => import("../surfaces/fake-shell.fixture.ts"));
 vi.mock("./local-realtime-asr-service.ts", async (load) => ({
   ...(await load<object>()),
   getLocalRealtimeAsrService: () => speech.service,

@@ -1,11 +1,11 @@
 import { expect, it, vi } from "vitest";
 import { configureHotkeyEventBridge } from "../hotkeys/hotkey-event-bridge.ts";
-import * as shell from "../surfaces/fake-shell.ts";
+import * as shell from "../surfaces/fake-shell.fixture.ts";
 import { reportPageReady } from "../surfaces/page-presence.ts";
 import { windowState } from "../surfaces/window-state.ts";
 import { dispatchOverlayAction } from "./overlay-actions.ts";
 
-vi.mock("electron", () => import("../surfaces/fake-shell.ts"));
+vi.mock("electron", () => import("../surfaces/fake-shell.fixture.ts"));
 
 it("starts nothing from the mini bar while the engine's page is loading, and says so", () => {
   vi.spyOn(console, "info").mockReturnValue();

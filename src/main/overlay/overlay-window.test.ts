@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { OverlayPayload, OverlayPreviewState } from "../../shared/overlay/overlay-payload.ts";
 import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
 
-vi.mock("electron", () => import("../surfaces/fake-shell.ts"));
+vi.mock("electron", () => import("../surfaces/fake-shell.fixture.ts"));
 // Every test begins with the pill in its corner.
 vi.mock("./overlay-position-file.ts", () => ({
   loadOverlayPosition: () => null,
@@ -18,7 +18,9 @@ const IDLE: IndicatorState = { phase: "idle", mode: "none" };
 
 /** The real controller; a script plays the pages and says what they have painted. */
 async function openOverlay(settings: object = { idleQuickLineEnabled: false }) {
-  const shell = (await import("electron")) as unknown as typeof import("../surfaces/fake-shell.ts");
+  const shell = (await import(
+    "electron"
+  )) as unknown as typeof import("../surfaces/fake-shell.fixture.ts");
   const { getRendererWindows, setIpcRegistry } = await import("../surfaces/window-state.ts");
   const { reportPageReady } = await import("../surfaces/page-presence.ts");
   const manager = {

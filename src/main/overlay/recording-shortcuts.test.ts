@@ -3,11 +3,11 @@ import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
 import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
 import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import { keyListener } from "../hotkeys/scripted-key-listener.fixture.ts";
-import * as shell from "../surfaces/fake-shell.ts";
+import * as shell from "../surfaces/fake-shell.fixture.ts";
 import { windowState } from "../surfaces/window-state.ts";
 import { followRecordingForShortcuts } from "./recording-shortcuts.ts";
 
-vi.mock("electron", () => import("../surfaces/fake-shell.ts"));
+vi.mock("electron", () => import("../surfaces/fake-shell.fixture.ts"));
 vi.mock(
   "../hotkeys/native-global-key-listener.ts",
   () => import("../hotkeys/scripted-key-listener.fixture.ts"),

@@ -3,7 +3,7 @@ import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
 import { windowState } from "../surfaces/window-state.ts";
 import { createPowerEvents } from "./power-events.ts";
 
-vi.mock("electron", () => import("../surfaces/fake-shell.ts"));
+vi.mock("electron", () => import("../surfaces/fake-shell.fixture.ts"));
 const recoverRendererWindowsAfterWake = vi.hoisted(() => vi.fn());
 vi.mock("../surfaces/surface-recovery.ts", () => ({ recoverRendererWindowsAfterWake }));
 const resetInputState = vi.hoisted(() => vi.fn());

@@ -15,7 +15,7 @@ import { getSharedPreferencesFromConfig } from "../../shared/settings/shared-pre
 import { simplemerge } from "../../shared/settings/simplemerge.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import { persistFixedOverlayPositionMode } from "../overlay/overlay-saved-settings.ts";
-import * as fakeShell from "../surfaces/fake-shell.ts";
+import * as fakeShell from "../surfaces/fake-shell.fixture.ts";
 import { windowState } from "../surfaces/window-state.ts";
 import { type AccountPreferences, createAccountPreferences } from "./account-preferences.ts";
 import { loadConfig, saveConfig } from "./config-file.ts";
@@ -25,7 +25,7 @@ import { register } from "./settings-handlers.ts";
 
 const shell = vi.hoisted(() => ({ folder: "" }));
 vi.mock("electron", async () => ({
-  ...(await import("../surfaces/fake-shell.ts")),
+  ...(await import("../surfaces/fake-shell.fixture.ts")),
   app: { getPath: () => shell.folder, getAppPath: () => "", getVersion: () => "1.0.0" },
   net: { fetch: (address: string, init: RequestInit) => fetch(address, init) },
 }));

@@ -14,7 +14,7 @@ import { createRegistry, setupIpcHandlers } from "./handlers.ts";
 const installed = vi.hoisted(() => new Map<string, (...args: unknown[]) => unknown>());
 
 vi.mock("electron", async () => {
-  const shell = await import("../surfaces/fake-shell.ts");
+  const shell = await import("../surfaces/fake-shell.fixture.ts");
   const install = (channel: string, listener: (...args: unknown[]) => unknown) =>
     void installed.set(channel, listener);
   const app = Object.assign(shell.app, { getVersion: () => "1.2.3", getName: () => "Tovrin" });

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import * as shell from "./fake-shell.ts";
+import * as shell from "./fake-shell.fixture.ts";
 import { recoverRendererWindowsAfterWake } from "./surface-recovery.ts";
 import { recoverFromPageFailures } from "./surface-window.ts";
 import { windowState } from "./window-state.ts";
 
-vi.mock("electron", () => import("./fake-shell.ts"));
+vi.mock("electron", () => import("./fake-shell.fixture.ts"));
 
 type Surface = keyof typeof windowState.windows;
 

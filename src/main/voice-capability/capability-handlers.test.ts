@@ -7,7 +7,7 @@ import { windowState } from "../surfaces/window-state.ts";
 import { register } from "./capability-handlers.ts";
 
 const getMacPermissionStatus = vi.hoisted(() => vi.fn());
-vi.mock("electron", () => import("../surfaces/fake-shell.ts"));
+vi.mock("electron", () => import("../surfaces/fake-shell.fixture.ts"));
 vi.mock("../native/platform-permissions.ts", () => ({ getMacPermissionStatus }));
 
 it("tells an open main window, and lets no question that macOS cannot answer block a start", () => {

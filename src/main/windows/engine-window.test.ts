@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { applyIndicatorState } from "../overlay/overlay-indicator.ts";
 import { isOverlayIndicatorActive } from "../overlay/overlay-state.ts";
-import type * as shell from "../surfaces/fake-shell.ts";
+import type * as shell from "../surfaces/fake-shell.fixture.ts";
 import { recoverRendererWindowsAfterWake } from "../surfaces/surface-recovery.ts";
 import { setIpcRegistry } from "../surfaces/window-state.ts";
 import { createEngineWindow } from "./engine-window.ts";
 
-vi.mock("electron", () => import("../surfaces/fake-shell.ts"));
+vi.mock("electron", () => import("../surfaces/fake-shell.fixture.ts"));
 
 let isAnswering: boolean;
 let sent: string[];

@@ -1,9 +1,9 @@
 import { expect, it, vi } from "vitest";
-import type * as shell from "../surfaces/fake-shell.ts";
+import type * as shell from "../surfaces/fake-shell.fixture.ts";
 import { windowState } from "../surfaces/window-state.ts";
 import { createMainWindow, toggleMainWindow } from "./main-window.ts";
 
-vi.mock("electron", () => import("../surfaces/fake-shell.ts"));
+vi.mock("electron", () => import("../surfaces/fake-shell.fixture.ts"));
 
 it("comes back from the task bar at a click on the tray, and hides at the next", () => {
   createMainWindow();
