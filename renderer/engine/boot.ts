@@ -2,7 +2,7 @@ import { setRuntimeField } from "../../src/shared/engine/runtime-adapter.ts";
 import { formatUserFacingErrorText } from "../../src/shared/errors/user-facing-error.ts";
 import { bridge } from "../../src/shared/ipc/page-bridge.ts";
 import { isRecord } from "../../src/shared/value-kinds.ts";
-import { teardownQuickRecordingMicrophone } from "./audio/microphone.ts";
+import { forgetDefaultMicrophone, teardownQuickRecordingMicrophone } from "./audio/microphone.ts";
 import { createEngineHotkeyHandler, type EngineHotkeyHandler } from "./controls/hotkey-handler.ts";
 import {
   createRepeatedActionFilter,
@@ -49,6 +49,7 @@ function followController(hotkeyHandler: EngineHotkeyHandler): void {
   });
   api.onQuickRecordingCancel(() => cancelQuickRecording());
   api.onPowerEvent(handleEnginePowerEvent);
+  navigator.mediaDevices?.addEventListener("devicechange", forgetDefaultMicrophone);
   globalThis.addEventListener("beforeunload", () => {
     teardownQuickRecordingMicrophone();
   });

@@ -318,6 +318,7 @@ async function startEngine(seed: number) {
     "drop a socket": [2, service.drop],
     "break the local speech service": [1, () => hear("error")],
     "unplug the microphone": [1, machine.unplug],
+    "change the devices": [1, machine.changeDevices],
     "unplug the loudspeakers": [1, machine.loseOutput],
     "break the recorder": [1, machine.breakRecorder],
   };

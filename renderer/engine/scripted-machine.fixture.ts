@@ -156,10 +156,11 @@ export function createScriptedMachine({ answer, fails, random }: Fate) {
     }
   }
 
+  const mediaDevices = Object.assign(new EventTarget(), { getUserMedia });
   const last = <Item>(items: Item[]) => items.at(-1);
   return {
     globals: {
-      navigator: { mediaDevices: { getUserMedia } },
+      navigator: { mediaDevices },
       AudioContext: Graph,
       AudioWorkletNode: Worklet,
       AnalyserNode: Analyser,
@@ -178,6 +179,7 @@ export function createScriptedMachine({ answer, fails, random }: Fate) {
       if (worklet?.graph.state === "running" && !worklet.isStopped) worklet.speak(1 + random(4000));
     },
     isHearing: () => last(worklets)?.graph.state === "running",
+    changeDevices: () => mediaDevices.dispatchEvent(new Event("devicechange")),
     loseOutput() {
       for (const graph of graphs) graph.halt();
     },

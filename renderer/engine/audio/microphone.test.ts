@@ -4,8 +4,10 @@ import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
 import { recordingLifecycle, state } from "../state/runtime-state.ts";
 import {
   acquireQuickRecordingMediaStream,
+  forgetDefaultMicrophone,
   prewarmQuickRecordingMicrophoneAfterWake,
   releaseIdleQuickRecordingMicrophone,
+  releaseMicrophoneAfterRecording,
   teardownQuickRecordingMicrophone,
 } from "./microphone.ts";
 
@@ -63,6 +65,26 @@ async function acquire(stages: TraceDetail[] = []): Promise<MediaStream> {
   (await nextRequest()).answer();
   return acquired;
 }
+
+test("a kept default microphone goes when the system may have another, but not under a recording", async () => {
+  useSettings("continuous");
+  const idle = await acquire();
+  forgetDefaultMicrophone();
+  expect(isLive(idle)).toBe(false);
+
+  recordingLifecycle.begin(new AbortController());
+  const recorded = await acquire();
+  forgetDefaultMicrophone();
+  expect(isLive(recorded)).toBe(true);
+  recordingLifecycle.release();
+  releaseMicrophoneAfterRecording();
+  expect(isLive(recorded)).toBe(false);
+
+  useSettings("continuous", "desk");
+  const chosen = await acquire();
+  forgetDefaultMicrophone();
+  expect(isLive(chosen)).toBe(true);
+});
 
 test("a kept microphone serves the next recording, until another one is chosen", async () => {
   useSettings("continuous", "desk");

@@ -16,6 +16,9 @@ interface MicrophoneRequestOptions {
   timeoutMs?: number;
 }
 
+/** Opened as the system's default, which may be another one by now. No device bears this name. */
+const FORMER_DEFAULT = "former default";
+
 let recordingMicrophoneAcquisitionSequence = 0;
 let wakeMicrophonePrewarmSequence = 0;
 let recordingMicrophoneAcquisitionInFlight = false;
@@ -159,6 +162,15 @@ export function releaseIdleQuickRecordingMicrophone(): boolean {
   // One that is just being opened for later was asked for under the old settings.
   wakeMicrophonePrewarmSequence += 1;
   return releaseQuickRecordingMicrophoneInternal();
+}
+
+/** For a change of devices: a held microphone hears on where nobody speaks any more. */
+export function forgetDefaultMicrophone(): void {
+  const held = state.mediaStream;
+  if (!held || openedDeviceIds.get(held) !== "") return;
+  openedDeviceIds.set(held, FORMER_DEFAULT);
+  // A running recording keeps it to its end.
+  releaseIdleQuickRecordingMicrophone();
 }
 
 export function teardownQuickRecordingMicrophone(): boolean {
