@@ -6,9 +6,7 @@ import { useMeetingUiStore } from "./meeting-ui-store.ts";
 
 /** Stands in the Meetings panel of the window, which brings the frame and the sign-in lock. */
 export default function MeetingLivePanel() {
-  const isNamed = useMeetingUiStore(
-    ({ snapshot }) => snapshot.isMeetingActive || snapshot.speakerLabels.length > 0,
-  );
+  const isActive = useMeetingUiStore(({ snapshot }) => snapshot.isMeetingActive);
   return (
     <div className="flex w-full flex-col gap-4 px-6 pt-6 min-[720px]:min-h-0 min-[720px]:flex-1">
       <DescriptionText>
@@ -18,10 +16,10 @@ export default function MeetingLivePanel() {
       <div className="grid gap-4 min-[720px]:min-h-0 min-[720px]:flex-1 min-[720px]:grid-cols-[300px_minmax(0,1fr)]">
         <div className="grid content-start gap-4 min-[720px]:overflow-y-auto min-[720px]:pb-6">
           <MeetingControls />
-          {/* From the start on the setup is fixed, and people are there to be named. */}
-          {isNamed && <MeetingSpeakers />}
+          {/* During a meeting the setup is fixed, and there are people to be named. */}
+          {isActive && <MeetingSpeakers />}
           <MeetingSetup />
-          {!isNamed && <MeetingSpeakers />}
+          {!isActive && <MeetingSpeakers />}
         </div>
         <MeetingTranscript />
       </div>
