@@ -69,7 +69,7 @@ export function WelcomeCarousel() {
         <Demo key={`${slide.id} ${userNavigated}`} shouldLoop={userNavigated} />
       </div>
       <div className="flex items-center gap-3">
-        <fieldset aria-label="Onboarding slides" className="mr-auto flex gap-1">
+        <fieldset aria-label="Onboarding slides" className="mr-auto -ml-1 flex gap-1">
           {WELCOME_SLIDES.map(({ id, headline }, index) => (
             <button
               key={id}
