@@ -13,16 +13,11 @@ const MODE_COLOURS: Record<string, string> = {
   meeting: "bg-amber-500/20",
 };
 
-interface HistoryModeBadgeProps {
-  mode?: string | undefined;
-  className?: string;
-}
-
 /** Holds the word in lower case, as it is stored, and shows it with a capital. */
-export function HistoryModeBadge({ mode = "transcription", className }: HistoryModeBadgeProps) {
+export function HistoryModeBadge({ mode = "transcription" }: { mode?: string | undefined }) {
   const word = mode.toLowerCase();
   return (
-    <Badge variant="secondary" className={classNames("capitalize", MODE_COLOURS[word], className)}>
+    <Badge variant="secondary" className={classNames("capitalize", MODE_COLOURS[word])}>
       {word}
     </Badge>
   );

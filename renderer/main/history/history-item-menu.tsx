@@ -28,7 +28,6 @@ interface HistoryItemMenuProps {
   onDownloadAudio?: (() => void) | undefined;
   onDelete?: (() => void) | undefined;
   triggerLabel?: string;
-  align?: "start" | "center" | "end";
 }
 
 function Entry({ icon: Icon, label, onSelect }: HistoryItemAction) {
@@ -47,7 +46,6 @@ export function HistoryItemMenu({
   onDownloadAudio,
   onDelete,
   triggerLabel = "More options",
-  align = "end",
 }: HistoryItemMenuProps) {
   return (
     <DropdownMenu>
@@ -62,7 +60,7 @@ export function HistoryItemMenu({
           <Ellipsis className="size-4" />
         </Button>
       </DropdownMenuTrigger>
-      <DropdownMenuContent align={align}>
+      <DropdownMenuContent align="end">
         {onRetry && <Entry icon={AudioLines} label="Retry from audio" onSelect={onRetry} />}
         {rewriteAction && <Entry {...rewriteAction} />}
         {onFeedback && <Entry icon={MessageSquareText} label="Feedback" onSelect={onFeedback} />}

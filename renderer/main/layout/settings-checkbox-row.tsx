@@ -7,9 +7,8 @@ interface SettingsCheckboxRowProps {
   title: ReactNode;
   description?: ReactNode;
   control: ReactNode;
-  /** The control's id; with it a click anywhere on the row works the control. */
-  htmlFor?: string;
-  className?: string;
+  /** The control's id: a click anywhere on the row works the control. */
+  htmlFor: string;
 }
 
 export function SettingsCheckboxRow({
@@ -17,28 +16,20 @@ export function SettingsCheckboxRow({
   description,
   control,
   htmlFor,
-  className,
 }: SettingsCheckboxRowProps) {
-  const content = (
-    <>
-      <span className="flex h-6 shrink-0 items-center">{control}</span>
-      <div className="grid min-w-0 gap-0.5">
-        <RowTitle>{title}</RowTitle>
-        {description && <RowDescription>{description}</RowDescription>}
-      </div>
-    </>
-  );
-  if (!htmlFor) return <div className={classNames("flex gap-3", className)}>{content}</div>;
   return (
     <label
       htmlFor={htmlFor}
       className={classNames(
         "flex cursor-pointer gap-3 rounded-lg p-3 transition-colors hover:bg-muted",
         CHECKED_HIGHLIGHT,
-        className,
       )}
     >
-      {content}
+      <span className="flex h-6 shrink-0 items-center">{control}</span>
+      <div className="grid min-w-0 gap-0.5">
+        <RowTitle>{title}</RowTitle>
+        {description && <RowDescription>{description}</RowDescription>}
+      </div>
     </label>
   );
 }

@@ -12,7 +12,6 @@ interface TagInputProps {
   onChange: (value: string) => void;
   affordanceText?: string;
   helperText?: string;
-  className?: string;
 }
 
 const splitWords = (value: string) =>
@@ -28,7 +27,6 @@ export function TagInput({
   onChange,
   affordanceText = "+ Add word",
   helperText,
-  className,
 }: TagInputProps) {
   const [typed, setTyped] = useState("");
   const input = useRef<HTMLInputElement>(null);
@@ -49,7 +47,7 @@ export function TagInput({
   };
 
   return (
-    <div className={classNames("grid gap-1.5", className)}>
+    <div className="grid gap-1.5">
       {/* biome-ignore lint/a11y/noStaticElementInteractions: only widens the field that it holds */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the keyboard reaches the field itself */}
       <div
