@@ -38,6 +38,20 @@ it("opens all five pages, and finds each of them healthy", async () => {
   expect(tovrin.lines.slice(before).filter((line) => /health failed|reload/.test(line))).toEqual(
     [],
   );
+  // Each runs within its content policy.
+  expect(tovrin.lines.filter((line) => line.includes("Content Security Policy"))).toEqual([]);
+});
+
+it("finds the cue sounds where the engine looks for them", async () => {
+  const duration = await tovrin.inPage(
+    "engine",
+    `new Promise((resolve) => {
+      const sound = new Audio("../../assets/sounds/start.wav");
+      sound.onloadedmetadata = () => resolve(sound.duration);
+      sound.onerror = () => resolve(0);
+    })`,
+  );
+  expect(duration).toBeGreaterThan(0);
 });
 
 it("lets no page read the user's files", async () => {
