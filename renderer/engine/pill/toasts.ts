@@ -4,7 +4,6 @@ import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { OverlayToastDestination } from "../../../src/shared/overlay/overlay-toast.ts";
 
 const DEFAULT_COOLDOWN_MS = 10_000;
-const MAX_REQUEST_ID_LENGTH = 160;
 
 /** When each key may show again. */
 const deadlines = new Map<string, number>();
@@ -78,7 +77,7 @@ export function showRuntimeFailureToast(
 ): boolean {
   const failure = getUserFacingError(error, { operation: title, requestId });
   const recovery = failure.recoveryAction?.kind ?? "";
-  const retryId = requestId.trim().slice(0, MAX_REQUEST_ID_LENGTH);
+  const retryId = requestId.trim();
   const retry = { kind: "retry", label: "Retry", ...(retryId ? { requestId: retryId } : {}) };
   return showRuntimeToast({
     title: failure.title,
