@@ -9,7 +9,7 @@ import { HistoryCopyButton } from "../history/history-copy-button.tsx";
 import { getHistoryItemCapabilities, getHistoryItemPreview } from "../history/history-item.ts";
 import { type HistoryItemAction, HistoryItemMenu } from "../history/history-item-menu.tsx";
 import { useRequestFeedbackStore } from "../history/request-feedback-store.ts";
-import { CaptionText } from "../layout/texts.tsx";
+import { HintText } from "../layout/texts.tsx";
 import { ClampedText } from "./clamped-text.tsx";
 
 /** A question from the copilot panel reads like any other spoken text here. */
@@ -43,7 +43,7 @@ export function RecentRequestCard({
   return (
     <li className={classNames("group flex gap-3 py-4 pr-3 pl-5", latest && "rounded-xl bg-muted")}>
       <div className="min-w-0 flex-1">
-        {latest && <CaptionText className="mb-1">Latest</CaptionText>}
+        {latest && <HintText className="mb-1">Latest</HintText>}
         <ClampedText
           text={text}
           isExpanded={isExpanded}
@@ -61,8 +61,8 @@ export function RecentRequestCard({
           </p>
         )}
         <footer className="mt-2 flex items-center gap-2">
-          <CaptionText>{formatContextualDateTime(item.startedAt)}</CaptionText>
-          <CaptionText aria-hidden>·</CaptionText>
+          <HintText>{formatContextualDateTime(item.startedAt)}</HintText>
+          <HintText aria-hidden>·</HintText>
           <HistoryModeBadge mode={BADGE_MODES.includes(item.mode) ? item.mode : "transcription"} />
           <HistoryFailedStatusIcon status={item.status} />
         </footer>
@@ -78,7 +78,6 @@ export function RecentRequestCard({
           </span>
         )}
         <HistoryItemMenu
-          triggerLabel="More actions"
           rewriteAction={rewriteAction}
           onRetry={canRetryFromAudio ? onRetry : undefined}
           onFeedback={() => openForItem(item)}

@@ -2,7 +2,7 @@ import { Flame, Gauge, type LucideIcon, WholeWord } from "lucide-react";
 import type { AccountUsageStats } from "../../../src/shared/cloud/account.ts";
 import { Button } from "../../ui/button.tsx";
 import { useAccountStatsLoader } from "../account/use-account-stats-loader.ts";
-import { CaptionText, MetricValue } from "../layout/texts.tsx";
+import { HintText, MetricValue } from "../layout/texts.tsx";
 import { mainViewStore } from "../state/main-view-store.ts";
 import { formatCompactCount } from "./format-compact-count.ts";
 
@@ -39,7 +39,7 @@ function StatTile({ icon: Icon, label, value }: StatTileProps) {
         <Icon className="size-4" />
       </span>
       <div className="min-w-0">
-        <CaptionText>{label}</CaptionText>
+        <HintText>{label}</HintText>
         <MetricValue>{value}</MetricValue>
       </div>
     </div>

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { classNames } from "../../ui/class-names.ts";
-import { CaptionText } from "../layout/texts.tsx";
+import { HintText } from "../layout/texts.tsx";
 import { HistoryCopyButton } from "./history-copy-button.tsx";
 
 interface DetailBlockProps {
@@ -15,7 +15,7 @@ export function DetailBlock({ title, actions, full = false, children }: DetailBl
   return (
     <section className={classNames("min-w-0", full && "col-span-full")}>
       <header className="mb-1 flex items-center justify-between gap-2">
-        <CaptionText>{title}</CaptionText>
+        <HintText>{title}</HintText>
         {actions}
       </header>
       {children}

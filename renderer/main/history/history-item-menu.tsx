@@ -27,7 +27,6 @@ interface HistoryItemMenuProps {
   onRetry?: (() => void) | undefined;
   onDownloadAudio?: (() => void) | undefined;
   onDelete?: (() => void) | undefined;
-  triggerLabel?: string;
 }
 
 function Entry({ icon: Icon, label, onSelect }: HistoryItemAction) {
@@ -45,7 +44,6 @@ export function HistoryItemMenu({
   onRetry,
   onDownloadAudio,
   onDelete,
-  triggerLabel = "More options",
 }: HistoryItemMenuProps) {
   return (
     <DropdownMenu>
@@ -53,8 +51,8 @@ export function HistoryItemMenu({
         <Button
           variant="ghost"
           size="icon"
-          aria-label={triggerLabel}
-          title={triggerLabel}
+          aria-label="More actions"
+          title="More actions"
           className="size-8 text-muted-foreground"
         >
           <Ellipsis className="size-4" />

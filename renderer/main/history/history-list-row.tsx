@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { classNames } from "../../ui/class-names.ts";
-import { CaptionText } from "../layout/texts.tsx";
+import { HintText } from "../layout/texts.tsx";
 
 /** More than two lines ever hold. A screen reader would read out all the rest. */
 const MAX_PREVIEW_LENGTH = 300;
@@ -36,7 +36,7 @@ export function HistoryListRow({
         )}
       >
         <span className="flex h-6 items-center justify-between gap-2 pr-8">
-          <CaptionText className="truncate tabular-nums">{timestamp}</CaptionText>
+          <HintText className="truncate tabular-nums">{timestamp}</HintText>
           <span className="flex max-w-[55%] shrink-0 gap-1">{badges}</span>
         </span>
         <span className="line-clamp-2 text-sm leading-normal [overflow-wrap:anywhere]">

@@ -1,6 +1,6 @@
 import { ChevronLeft, ChevronRight } from "lucide-react";
 import { IconActionButton } from "../layout/icon-action-button.tsx";
-import { CaptionText } from "../layout/texts.tsx";
+import { HintText } from "../layout/texts.tsx";
 
 interface HistoryPagerProps {
   /** Counted from 0. */
@@ -25,7 +25,7 @@ export function HistoryPager({ page, pageCount, onTurn }: HistoryPagerProps) {
       >
         <ChevronLeft />
       </IconActionButton>
-      <CaptionText className="tabular-nums">{`${page + 1} / ${pageCount}`}</CaptionText>
+      <HintText className="tabular-nums">{`${page + 1} / ${pageCount}`}</HintText>
       <IconActionButton
         variant="ghost"
         tooltip="Next page"

@@ -10,7 +10,7 @@ import {
   ResizablePanelGroup,
 } from "../../ui/resizable-panels.tsx";
 import { Sheet, SheetContent, SheetDescription, SheetHeader, SheetTitle } from "../../ui/sheet.tsx";
-import { CaptionText, DescriptionText } from "../layout/texts.tsx";
+import { DescriptionText, HintText } from "../layout/texts.tsx";
 import { HistoryEmptyState } from "./history-empty-state.tsx";
 import { HistoryItemMenu } from "./history-item-menu.tsx";
 import { HistoryListRow } from "./history-list-row.tsx";
@@ -66,7 +66,7 @@ function HistoryList<Item extends { id: number }>({
   return (
     <div className="flex h-full flex-col">
       <div className="flex h-8 shrink-0 items-center justify-between pl-4">
-        <CaptionText>{!isLoading && formatCount(panel.total, texts)}</CaptionText>
+        <HintText>{!isLoading && formatCount(panel.total, texts)}</HintText>
         {hasPagerOnTop && pageCount > 1 && pager}
       </div>
       <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto">
@@ -84,12 +84,7 @@ function HistoryList<Item extends { id: number }>({
                 {...describeRow(item)}
                 isSelected={item.id === selectedId}
                 onSelect={() => panel.choose(item.id)}
-                actionMenu={
-                  <HistoryItemMenu
-                    triggerLabel="More actions"
-                    onDelete={() => panel.askToDelete(item.id)}
-                  />
-                }
+                actionMenu={<HistoryItemMenu onDelete={() => panel.askToDelete(item.id)} />}
               />
             ))}
           </ul>
@@ -97,7 +92,7 @@ function HistoryList<Item extends { id: number }>({
       </div>
       {pageCount > 1 && (
         <div className="flex h-11 shrink-0 items-center justify-between border-t pl-4">
-          <CaptionText className="tabular-nums">{`Page ${page + 1} of ${pageCount}`}</CaptionText>
+          <HintText className="tabular-nums">{`Page ${page + 1} of ${pageCount}`}</HintText>
           {pager}
         </div>
       )}
@@ -158,7 +153,7 @@ export function HistoryPanelLayout<Item extends { id: number }>(
               <PanelLeft className="size-4" />
               {texts.name}
             </Button>
-            <CaptionText>{!isLoading && formatCount(total, texts)}</CaptionText>
+            <HintText>{!isLoading && formatCount(total, texts)}</HintText>
           </div>
           <ResizablePanelGroup className="min-h-0 flex-1 max-md:[&>[role=separator]]:hidden">
             <ResizablePanel defaultSize={32} minSize={30} className="pl-2 max-md:hidden">

@@ -87,7 +87,6 @@ export function RequestDetail({ item, onDelete }: RequestDetailProps) {
         {hasFailed && canRetryFromAudio && <RetryButton id={id} variant="secondary" />}
         <RequestFeedbackButton item={item} />
         <HistoryItemMenu
-          triggerLabel="More actions"
           onDownloadAudio={canDownloadAudio ? () => downloadRequestAudio(id) : undefined}
           onDelete={onDelete}
         />

@@ -48,5 +48,3 @@ export function MetricValue(settings: BlockProps) {
 export function HintText(settings: BlockProps) {
   return <div {...withLook("text-muted-foreground text-xs", settings)} />;
 }
-
-export const CaptionText = HintText;
