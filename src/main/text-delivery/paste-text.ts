@@ -1,4 +1,3 @@
-import { clipboard } from "electron";
 import { appendTraceDetailTiming } from "../../shared/history/history-entry-payload.ts";
 import type { TraceDetail } from "../../shared/history/trace-detail.ts";
 import type {
@@ -13,6 +12,7 @@ import {
   guardWindowsPasteUntilHotkeyRelease,
   type PasteReleaseHooks,
 } from "./paste-release-guard.ts";
+import { writeClipboardText } from "./write-clipboard-text.ts";
 
 export const NATIVE_PASTE_TIMEOUT_MS = 2500;
 
@@ -39,7 +39,7 @@ export async function pasteText(
       : { text: input, decisions: [] };
 
   const writeStartedAtMs = Date.now();
-  await clipboard.writeText(polished.text);
+  await writeClipboardText(polished.text);
   appendTraceDetailTiming(traceDetails, "output_paste_main_clipboard_write", writeStartedAtMs);
 
   const delivery = {

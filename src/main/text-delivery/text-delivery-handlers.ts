@@ -8,12 +8,13 @@ import { updateIndicatorStatusText } from "../overlay/overlay-indicator.ts";
 import type { PasteReleaseHooks } from "./paste-release-guard.ts";
 import { pasteText } from "./paste-text.ts";
 import { typeText } from "./type-text.ts";
+import { writeClipboardText } from "./write-clipboard-text.ts";
 
 const MAX_CLIPBOARD_CHARS = 12_000;
 
 export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   registry.handle("write-clipboard", async (_sender, text) => {
-    await clipboard.writeText(String(text ?? ""));
+    await writeClipboardText(String(text ?? ""));
     return { success: true };
   });
   registry.handle("read-clipboard-text", readClipboardText);

@@ -5,6 +5,7 @@ import type { TraceDetail } from "../../shared/history/trace-detail.ts";
 import type { TextWriterReply, TypeTextResult } from "../../shared/native/text-delivery.ts";
 import { execNativeTextWriterJson } from "../native/native-text-writer.ts";
 import { NATIVE_PASTE_TIMEOUT_MS, pasteText, readText } from "./paste-text.ts";
+import { writeClipboardText } from "./write-clipboard-text.ts";
 
 const PASTE_INSERT_TIMEOUT_MS = 2200;
 const CLIPBOARD_SETTLE_MS = 80;
@@ -20,7 +21,7 @@ export async function typeText(
   const insertedText = String(text ?? "");
   const traceDetails: TraceDetail[] = [];
   const writeStartedAtMs = Date.now();
-  await clipboard.writeText(insertedText);
+  await writeClipboardText(insertedText);
   appendTraceDetailTiming(traceDetails, "output_type_main_clipboard_write", writeStartedAtMs);
 
   if (process.platform === "darwin") {

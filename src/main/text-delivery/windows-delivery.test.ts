@@ -19,6 +19,8 @@ const desktop = vi.hoisted(() => ({
   /** What the copy keystroke will put on the clipboard, right after the snapshot was taken. */
   selection: "",
   isClipboardReadable: true,
+  /** Writes that don't get there, because another program has the clipboard open. */
+  lostWrites: 0,
 }));
 
 vi.mock("electron", () => {
@@ -52,7 +54,8 @@ vi.mock("electron", () => {
         return desktop.clipboard;
       },
       writeText: async (text: string) => {
-        desktop.clipboard = text;
+        if (desktop.lostWrites > 0) desktop.lostWrites -= 1;
+        else desktop.clipboard = text;
       },
     },
   };
@@ -131,6 +134,18 @@ it("fits dictated text to the caret, and says so when the paste was not confirme
     polishDecisions: ["unavailable_cursor_context", "trailing_space"],
   });
   expect(desktop.clipboard).toBe("Maybe later ");
+});
+
+it("waits for a clipboard that another program has open, and never pastes what was on it", async () => {
+  script({ paste: { sent: true } });
+  desktop.clipboard = "a password";
+  desktop.lostWrites = 3;
+  expect(await pasteText("first\nsecond")).toMatchObject({ success: true });
+  expect(desktop.clipboard).toBe("first\nsecond");
+
+  desktop.lostWrites = Number.POSITIVE_INFINITY;
+  await expect(pasteText("third")).rejects.toThrow("keeps the clipboard busy");
+  desktop.lostWrites = 0;
 });
 
 const released: GestureReleaseResult = {

@@ -1,0 +1,29 @@
+import { setTimeout as delay } from "node:timers/promises";
+import { clipboard } from "electron";
+
+const RETRY_MS = 50;
+const MAX_ATTEMPTS = 8;
+
+const readText = () => clipboard.readText().catch(() => "");
+const withoutReturns = (text: string) => text.replaceAll("\r", "");
+
+/**
+ * Windows lends the clipboard to one program at a time, and nobody says that a text didn't get there.
+ * A paste would then bring what was copied before, and that may be a password.
+ */
+export async function writeClipboardText(text: string): Promise<void> {
+  if (process.platform !== "win32") {
+    await clipboard.writeText(text);
+    return;
+  }
+  const former = await readText();
+  let found = "";
+  for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt += 1) {
+    if (attempt > 0) await delay(RETRY_MS);
+    await clipboard.writeText(text);
+    found = await readText();
+    if (withoutReturns(found) === withoutReturns(text)) return;
+  }
+  // Where it can't be read at all, nothing speaks against the paste.
+  if (found && found === former) throw new Error("Another program keeps the clipboard busy.");
+}
