@@ -19,6 +19,10 @@ const textOf = (utterances: readonly MeetingUtterance[], speaker: string) =>
     .map(({ text }) => text)
     .join(" ");
 
+/** As the panel has them. */
+const withoutWords = (utterances: readonly MeetingUtterance[]) =>
+  utterances.map((utterance) => ({ ...utterance, words: [] }));
+
 const heardFrom = async (speaker: string) => textOf((await run.view()).utterances, speaker);
 
 it("hears both sides of a call from the press of a button, and saves what the panel showed", async () => {
@@ -47,7 +51,7 @@ it("hears both sides of a call from the press of a button, and saves what the pa
 
   const saved = await run.stopAndSave();
   const stored: MeetingUtterance[] = JSON.parse(saved.utterancesJson ?? "");
-  expect(stored.toSorted((a, b) => a.start - b.start)).toEqual(utterances);
+  expect(withoutWords(stored).toSorted((a, b) => a.start - b.start)).toEqual(utterances);
   expect(JSON.parse(saved.speakerNamesJson ?? "")).toMatchObject({
     "Speaker A": expect.any(String),
   });
@@ -105,7 +109,9 @@ it("keeps the words of a meeting whose page is killed, and starts the next one",
   expect((await run.view()).utterances).toEqual([]);
   await run.stopAndSave();
   // It waits in the history until somebody throws it away.
-  expect(await run.latestDraft()).toMatchObject({ status: "recoverable", utterances });
+  const draft = await run.latestDraft();
+  expect(draft?.status).toBe("recoverable");
+  expect(withoutWords(draft?.utterances ?? [])).toEqual(utterances);
   await run.discardDraft();
 });
 

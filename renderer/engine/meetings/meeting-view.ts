@@ -80,6 +80,13 @@ function getToggleLabel(phase: MeetingPhase): string {
   return phase === "recording" ? "Stop Meeting" : "Start Meeting";
 }
 
+/**
+ * The time of each single word is for the history. After two hours it would make five megabytes of
+ * every message to the panel, and one leaves at each tick of the clock.
+ */
+const withoutWords = (utterances: readonly MeetingUtterance[]): MeetingUtterance[] =>
+  utterances.map((utterance) => ({ ...utterance, words: [] }));
+
 export function getMeetingUiSnapshot(): MeetingUiSnapshot {
   const { elapsedSeconds, ...shown } = view;
   const { phase } = meetingSession.getSnapshot();
@@ -87,7 +94,9 @@ export function getMeetingUiSnapshot(): MeetingUiSnapshot {
   const isMeetingProcessing = phase === "finalizing";
   const isBusy = isMeetingBusy();
   const identifySpeakers = identifiesSpeakers();
-  const utterances = [...view.finalizedUtterances, ...view.provisionalUtterances];
+  const finalizedUtterances = withoutWords(view.finalizedUtterances);
+  const provisionalUtterances = withoutWords(view.provisionalUtterances);
+  const utterances = [...finalizedUtterances, ...provisionalUtterances];
   const labels = utterances.map(({ speaker }) => speaker).filter(Boolean);
   return {
     ...shown,
@@ -103,6 +112,8 @@ export function getMeetingUiSnapshot(): MeetingUiSnapshot {
     identifySpeakers,
     identifySpeakersDisabled: isBusy,
     utterances,
+    finalizedUtterances,
+    provisionalUtterances,
     paragraphs: groupMeetingTranscriptParagraphs(utterances, { identifySpeakers }),
     speakerLabels: identifySpeakers ? [...new Set(labels)] : [],
   };
