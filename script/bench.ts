@@ -10,13 +10,17 @@ import {
   switchTransport,
 } from "../dev/bench/dictations.ts";
 import { compareThroughDrop } from "../dev/bench/dropped-connection.ts";
+import { compareLocalDictations } from "../dev/bench/local-dictations.ts";
 import { compareLongHistory } from "../dev/bench/long-history.ts";
+import { compareMeeting } from "../dev/bench/meetings.ts";
 import {
   compareAtRest,
+  compareFreshMemory,
   compareMemory,
   compareStarts,
   compareWhileRecording,
 } from "../dev/bench/presence.ts";
+import { compareQuestions } from "../dev/bench/questions.ts";
 import { formatTable, type Row } from "../dev/bench/table.ts";
 
 const TEN_MINUTES_MS = 600_000;
@@ -37,6 +41,9 @@ const isQuick = process.argv.includes("--quick");
 const counts = isQuick
   ? { dictations: 3, starts: 1, stretches: 3 }
   : { dictations: 50, starts: 50, stretches: 50 };
+const meeting = isQuick
+  ? { text: "Early in the morning the baker opens his shop.", startsAfterMs: 0 }
+  : { text: SPOKEN_TEXT, startsAfterMs: 60_000 };
 const dropsMs = isQuick ? [1000] : [1000, 5000, 30_000];
 
 async function dictateForLong(run: BenchRun): Promise<void> {
@@ -65,12 +72,14 @@ async function measure(run: BenchRun): Promise<Row[]> {
     { transport: "realtime", microphone: "fresh" },
     counts.dictations,
   );
+  rows.push(...(await compareQuestions(run, counts.dictations)));
   for (const dropMs of dropsMs) rows.push(await compareThroughDrop(run, dropMs));
   rows.push(...(await compareWhileRecording(run, counts.stretches)));
   const { isReady } = await switchTransport(run, "batch");
   // The browser holds the sound card for ten seconds after the last cue; settling takes the rest.
   const isCardFree = delay(SOUND_CARD_HELD_MS);
   rows.push(...(await compareStarts(run.desktop.env, counts.starts)));
+  rows.push(await compareFreshMemory(run.desktop.env));
   await isCardFree;
   rows.push(...(await compareAtRest(run, counts.stretches)));
   await holdMicrophone(run);
@@ -81,14 +90,23 @@ async function measure(run: BenchRun): Promise<Row[]> {
   return [...rows, ...(await compareLongHistory(run, counts.starts))];
 }
 
-const run = await startBenchRun(SPOKEN_TEXT);
-try {
-  await dictateOnce(run);
-  await delay(1000);
-  console.log(formatTable(await measure(run)));
-} finally {
-  await run.stop();
+async function measureOnePerson(): Promise<Row[]> {
+  const run = await startBenchRun(SPOKEN_TEXT);
+  try {
+    await dictateOnce(run);
+    await delay(1000);
+    return await measure(run);
+  } finally {
+    await run.stop();
+  }
 }
+
+const rows = [
+  ...(await measureOnePerson()),
+  ...(await compareLocalDictations(SPOKEN_TEXT, counts.dictations)),
+  ...(await compareMeeting({ ...meeting, count: counts.stretches })),
+];
+console.log(formatTable(rows));
 console.log(`\nLoad of the machine: ${loadavg()[0]?.toFixed(1)}. Times hold for a quiet one.`);
 console.log(
   "More: node script/bench-history.ts (history), bench-audio.ts (resampler), bench-echo.ts (meetings)",

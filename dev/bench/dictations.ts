@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { type DictationRun, startDictation } from "../../tests/harness/dictation.ts";
+import type { ShellOptions } from "../../tests/harness/start-shell.ts";
 import { speak } from "../cloud/spoken.ts";
 import { measureLostStartMs } from "./alignment.ts";
 import { samplesOf } from "./samples.ts";
@@ -74,12 +75,12 @@ export interface BenchRun extends DictationRun {
 }
 
 /** `text` is spoken over and over; each time that the microphone is opened, from its start. */
-export async function startBenchRun(text: string): Promise<BenchRun> {
+export async function startBenchRun(text: string, options: ShellOptions = {}): Promise<BenchRun> {
   const folder = mkdtempSync(join(tmpdir(), "tovrin-bench-"));
   const microphone = join(folder, "microphone.wav");
   const { wav, pcm } = speak(text);
   writeFileSync(microphone, wav);
-  const run = await startDictation({ microphone });
+  const run = await startDictation({ microphone, ...options });
   await run.tovrin.inPage("overlay", WATCH_PILL);
   await run.tovrin.inPage("engine", WATCH_RECORDER);
   return {
@@ -132,7 +133,7 @@ export async function dictateOnce(run: BenchRun): Promise<Times> {
 }
 
 /** The same text, pasted by hand. */
-async function pasteByHand(run: BenchRun): Promise<number> {
+export async function pasteByHand(run: BenchRun): Promise<number> {
   await run.desktop.clearText();
   const pressedAtMs = Date.now();
   await run.desktop.keyDown("ctrl", "v");
@@ -140,7 +141,7 @@ async function pasteByHand(run: BenchRun): Promise<number> {
   return (await run.waitForText()).changedAtMs - pressedAtMs;
 }
 
-async function typeLetter(run: BenchRun): Promise<number> {
+export async function typeLetter(run: DictationRun): Promise<number> {
   await run.desktop.clearText();
   const pressedAtMs = Date.now();
   await run.desktop.keyDown("a");
@@ -148,7 +149,10 @@ async function typeLetter(run: BenchRun): Promise<number> {
   return (await run.waitForText()).changedAtMs - pressedAtMs;
 }
 
-async function repeat<Value>(count: number, measure: () => Promise<Value>): Promise<Value[]> {
+export async function repeat<Value>(
+  count: number,
+  measure: () => Promise<Value>,
+): Promise<Value[]> {
   const values: Value[] = [];
   for (let i = 0; i < count; i += 1) values.push(await measure());
   return values;

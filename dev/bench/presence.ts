@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import { RENDERER_SURFACES } from "../../src/shared/ipc/surface-pages.ts";
 import { type ShellRun, startShell } from "../../tests/harness/start-shell.ts";
 import { startTovrin, type TovrinRun } from "../../tests/harness/start-tovrin.ts";
 import type { BenchRun } from "./dictations.ts";
@@ -12,18 +13,18 @@ const SETTLE_MS = 4000;
 /** By then the browser has collected the garbage of what went before. */
 const MEMORY_SETTLE_MS = 30_000;
 const STRETCH_MS = 1000;
-const BARE = "the bare shell, one empty page";
+const BARE = "the bare shell, five empty pages";
 const BARE_READY = "bare shell ready";
 const BARE_SHELL = `import { app, BrowserWindow } from "electron";
 app.whenReady().then(() => {
-  const window = new BrowserWindow();
-  window.webContents.once("did-finish-load", () => {
-    console.log("${BARE_READY}", Math.round(performance.now()));
+  const pages = Array.from({ length: ${RENDERER_SURFACES.length} }, () => {
+    const window = new BrowserWindow();
+    return window.loadURL("data:text/html,<title>Empty</title>");
   });
-  window.loadURL("data:text/html,<title>Empty</title>");
+  Promise.all(pages).then(() => console.log("${BARE_READY}", Math.round(performance.now())));
 });`;
 
-const pidOf = ({ process }: ShellRun): number => process.pid ?? 0;
+export const pidOf = ({ process }: ShellRun): number => process.pid ?? 0;
 
 function createBareApp(): { start: () => ShellRun; remove: () => void } {
   const folder = mkdtempSync(join(tmpdir(), "tovrin-bare-"));
@@ -62,12 +63,28 @@ export async function compareStarts(
   bareApp.remove();
   const against = { unit: "ms", against: BARE, againstValues: bare } as const;
   return [
-    { what: "Start to the hotkey working", values: hotkey, ...against },
+    { what: "Start to the hotkey working", values: hotkey, target: "+300", ...against },
     { what: "Start to a usable main window", values: interactive, ...against },
   ];
 }
 
-async function sample<Value>(count: number, read: () => Value): Promise<Value[]> {
+/** Before anybody has used it. */
+export async function compareFreshMemory(env: BenchRun["desktop"]["env"]): Promise<Row> {
+  const bareApp = createBareApp();
+  const tovrin = startTovrin({ env });
+  const bare = bareApp.start();
+  await tovrin.waitForLine('"stage":"copilot-panel-warm-started"', 60_000);
+  await bare.waitForLine(BARE_READY);
+  await delay(2 * SETTLE_MS);
+  const values = [measureMemoryMb(pidOf(tovrin))];
+  const againstValues = [measureMemoryMb(pidOf(bare))];
+  await Promise.all([tovrin.stop(), bare.stop()]);
+  bareApp.remove();
+  const what = "Memory after a start";
+  return { what, unit: "MB", values, target: "+60", against: BARE, againstValues };
+}
+
+export async function sample<Value>(count: number, read: () => Value): Promise<Value[]> {
   const values: Value[] = [];
   for (let i = 0; i < count; i += 1) {
     await delay(STRETCH_MS);
@@ -136,7 +153,13 @@ export async function compareAtRest(run: BenchRun, count: number): Promise<Row[]
       against,
       againstValues: pick(1, "turnsPerSecond"),
     },
-    { what: "At rest: memory", unit: "MB", values: memory, against, againstValues: bareMemory },
+    {
+      what: "Memory after some use",
+      unit: "MB",
+      values: memory,
+      against,
+      againstValues: bareMemory,
+    },
   ];
 }
 
