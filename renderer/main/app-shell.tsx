@@ -1,5 +1,5 @@
 import { CircleHelp } from "lucide-react";
-import { useLayoutEffect, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { getApplicationName } from "../../src/shared/settings/config-normalize.ts";
 import { Badge } from "../ui/badge.tsx";
 import { Button } from "../ui/button.tsx";
@@ -15,7 +15,7 @@ import { useOnboardingWindowMode } from "./shell/use-onboarding-window-mode.ts";
 import { UserMenuButton } from "./shell/user-menu-button.tsx";
 import { Views } from "./shell/views.tsx";
 import { handleSelectTab } from "./state/main-view-navigation.ts";
-import { type MainTabId, mainViewStore } from "./state/main-view-store.ts";
+import { type MainTabId, type MainViewId, mainViewStore } from "./state/main-view-store.ts";
 import { useRuntimeStateField } from "./state/runtime-state.ts";
 import { useSignedInOnboardingStore } from "./state/signed-in-onboarding-store.ts";
 
@@ -44,14 +44,26 @@ function ShellTitleBar() {
   );
 }
 
+/** What led to another view may have gone with the last one, and the keys with it. */
+function useFocusInView(activeTab: MainViewId): void {
+  const lastTab = useRef(activeTab);
+  useEffect(() => {
+    if (lastTab.current === activeTab) return;
+    lastTab.current = activeTab;
+    const { activeElement, body } = document;
+    if (activeElement === body || !activeElement?.checkVisibility()) focusTabOf(activeTab);
+  }, [activeTab]);
+}
+
 function TabbedShell({ onSelectTab }: { onSelectTab: (tab: MainTabId) => boolean }) {
-  const isDictationActive = mainViewStore((view) => view.activeTab === "dictation");
+  const activeTab = mainViewStore((view) => view.activeTab);
+  useFocusInView(activeTab);
   return (
     <>
       <ShellTitleBar />
       <nav className="flex shrink-0 items-center justify-between border-b px-3">
         <TabStrip onSelectTab={onSelectTab} />
-        {isDictationActive && (
+        {activeTab === "dictation" && (
           <Button variant="ghost" size="sm" onClick={() => handleSelectTab("how-it-works")}>
             <CircleHelp className="size-4" />
             How it works

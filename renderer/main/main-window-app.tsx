@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { handleAccountSignIn } from "./account/account-actions.ts";
 import { AppUpdateBanner } from "./account/app-update-banner.tsx";
 import { AppShell } from "./app-shell.tsx";
@@ -29,7 +29,10 @@ function MainWindowProviders({ children }: { children: ReactNode }) {
 function Screen() {
   const hasBootstrapped = useBootstrapStore((store) => store.hasBootstrapped);
   const isSignedOut = mainViewStore((view) => view.tabLocks.dictation);
-  useTabViewedAnalytics(hasBootstrapped && !isSignedOut);
+  const isSignedIn = hasBootstrapped && !isSignedOut;
+  useTabViewedAnalytics(isSignedIn);
+  const [wasSignedIn, setWasSignedIn] = useState(false);
+  if (isSignedIn && !wasSignedIn) setWasSignedIn(true);
 
   if (!hasBootstrapped) {
     return (
@@ -45,6 +48,7 @@ function Screen() {
         <>
           <DesktopTitleBar />
           <WelcomeScreen
+            takesFocus={wasSignedIn}
             onPrimaryAction={handleAccountSignIn}
             onSecondaryAction={handleAccountSignIn}
           />

@@ -9,6 +9,7 @@ export default function MeetingLivePanel() {
   const isActive = useMeetingUiStore(({ snapshot }) => snapshot.isMeetingActive);
   return (
     <div className="flex w-full flex-col gap-4 px-6 pt-6 min-[720px]:min-h-0 min-[720px]:flex-1">
+      <h2 className="sr-only">Meetings</h2>
       <DescriptionText>
         Meetings is in beta. Review speaker names and important details before sharing the
         transcript.
