@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
@@ -157,6 +157,36 @@ it("brings the whole answer after its page crashed in the middle of it", async (
   cloud.script.pieceDelayMs = 0;
   await ask("and of the fifth");
   await waitForAnswer("You asked: and of the fifth");
+});
+
+it("loads and opens nothing that stands in an answer, and goes on", async () => {
+  const address = `${cloud.baseUrl}/from-an-answer`;
+  const content = [
+    `See [the note](#note), [a script](javascript:location.reload()) and [a page](${address}#end).`,
+    `![A chart](${address}.png) <img src="${address}.gif"> <script>location.reload()</script>`,
+  ].join("\n\n");
+  cloud.script.answerNext({ content, delivery: "display" });
+  const opened = await tovrin.shell.openedAddresses();
+  await openQuestion();
+  await ask("what do the notes say");
+  await waitForAnswer("A chart");
+  const { id } = await tovrin.window("copilot-panel");
+  for (const words of ["the note", "a script", "a page", "A chart"]) {
+    await inPanel(`(() => {
+      document.querySelector("[data-wanted]")?.removeAttribute("data-wanted");
+      const parts = [...document.querySelectorAll("[data-turn=assistant-1] *")];
+      parts.findLast(({ textContent }) => textContent.includes("${words}")).dataset.wanted = "";
+    })()`);
+    await tovrin.shell.click(id, "[data-wanted]");
+  }
+  await tovrin.shell.click(id, "[aria-label='Follow-up question']");
+  await ask("and what else do they say");
+  await waitForAnswer("Earlier turns: 2");
+  const readFile = () =>
+    readFileSync(join(home, ".config/Tovrin-Desktop-Dev/copilot-repository.json"), "utf8");
+  await waitFor("the question to be saved", () => readFile().includes("and what else do they say"));
+  const loaded = cloud.received.requests.filter(({ path }) => path.startsWith("/from-an-answer"));
+  expect([loaded, await tovrin.shell.openedAddresses()]).toEqual([[], opened]);
 });
 
 it("draws on while a long answer streams in, and keeps its start in sight", async () => {

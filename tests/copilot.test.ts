@@ -165,6 +165,24 @@ describe.each(["realtime", "batch"] as const)("a spoken question, %s", (transpor
     expect(text).toContain("Missing: nothing");
     expect(lastContext()?.screen?.images).toEqual([]);
   });
+
+  it("never sends a picture while the settings want none", async () => {
+    const wantPictures = (includeScreenshot: boolean) =>
+      run.tovrin.inPage(
+        "main",
+        `api.saveConfig({ app: { copilot: { includeScreenshot: ${includeScreenshot} } } })`,
+      );
+    await wantPictures(false);
+    const { text } = await readAnswer(() => ask(QUESTION));
+    await wantPictures(true);
+    expect(text).toContain("Pictures: none");
+    const request =
+      transport === "realtime"
+        ? run.cloud.realtimeRequests().at(-1)?.contexts
+        : run.cloud.received.uploads.at(-1)?.metadata;
+    expect(JSON.stringify(request)).toContain("Letter to Robin");
+    expect(JSON.stringify(request)).not.toContain("data:image/");
+  });
 });
 
 it("goes on in writing, and leaves no picture in the panel's file", async () => {

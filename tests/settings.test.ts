@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -188,28 +188,60 @@ it("keeps what was changed on each page", async () => {
   });
 });
 
-it("tells on each page that the service took nothing, and keeps what was typed", async () => {
+it("tells on each page that nothing was saved, and keeps what was typed", async () => {
   const cloud = await startCloud();
-  const computer = await startSignedIn(cloud);
-  const { window } = computer;
-  const changes: [page: string, change: () => Promise<void>][] = [
-    ["user-context", () => describeYourself(computer, "Repairs clocks")],
-    ["text-cleanup", () => addWord(computer, "Ypsilanti")],
-    ["output", () => window.click("#settings-section-output [role=switch]")],
-    ["transcription", () => chooseNext(computer, "#transcription-language-select")],
-  ];
-  for (const [page, change] of changes) {
-    await window.openPage(page);
-    await change();
-    cloud.script.refuseNext({ path: "/v1/preferences", status: 503, times: 5 });
-    await window.click(SAVE_BUTTON);
-    await waitFor(`the failure on ${page} to be told`, async () =>
-      /saved/i.test(await window.toasts()),
+  const home = createHome();
+  layOutModel(join(home, USER_DATA), LOCAL_MEETING_MODEL_ID);
+  const { env } = await startModels();
+  const computer = await startSignedIn(cloud, { home, env });
+  const { tovrin, window } = computer;
+  const flip = (page: string) => window.click(`#settings-section-${page} [role=switch]`);
+  type Changes = [page: string, change: () => Promise<void>][];
+  const changeInVain = async (changes: Changes, refuse: () => void) => {
+    for (const [page, change] of changes) {
+      await window.openPage(page);
+      await change();
+      refuse();
+      await window.click(SAVE_BUTTON);
+      await waitFor(`the failure on ${page} to be told`, async () =>
+        /saved/i.test(await window.toasts()),
+      );
+      expect(await window.saveBar()).not.toBe("");
+      await window.click(DISCARD_BUTTON);
+      await waitFor("the failure to be over", async () => !/saved/i.test(await window.toasts()));
+    }
+  };
+  await changeInVain(
+    [
+      ["user-context", () => describeYourself(computer, "Repairs clocks")],
+      ["text-cleanup", () => addWord(computer, "Ypsilanti")],
+      ["output", () => flip("output")],
+      ["transcription", () => chooseNext(computer, "#transcription-language-select")],
+    ],
+    () => cloud.script.refuseNext({ path: "/v1/preferences", status: 503, times: 5 }),
+  );
+
+  // What only this computer keeps can't be written any more.
+  mkdirSync(join(home, USER_DATA, "config.json.tmp"));
+  const recordShortcut = async () => {
+    const { id } = await tovrin.window("main");
+    await window.click('[aria-label="Edit shortcut"]');
+    await waitFor("the keys to be read", () =>
+      tovrin.inPage<boolean>("main", `document.body.textContent.includes("Press keys...")`),
     );
-    expect(await window.saveBar()).toBe("You have unsaved changes");
-    await window.click(DISCARD_BUTTON);
-    await waitFor("the failure to be forgotten", async () => !(await window.toasts()));
-  }
+    for (const key of ["ControlLeft", "AltLeft"]) await tovrin.shell.keyDown(id, key);
+    for (const key of ["AltLeft", "ControlLeft"]) await tovrin.shell.keyUp(id, key);
+  };
+  await changeInVain(
+    [
+      ["copilot", () => flip("copilot")],
+      ["meeting", () => window.click("#meeting-mode-local")],
+      ["app", () => flip("app")],
+      ["privacy", () => flip("privacy")],
+      ["hotkeys", recordShortcut],
+    ],
+    () => {},
+  );
 });
 
 it("takes in what another computer saved, and keeps what is unsaved here", async () => {

@@ -6,6 +6,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import type { RendererSurface } from "../src/shared/ipc/surface-pages.ts";
 import { type DictationRun, startDictation } from "./harness/dictation.ts";
+import { clickIn } from "./harness/look-and-click.ts";
 import { waitFor } from "./harness/start-shell.ts";
 import { startTovrin } from "./harness/start-tovrin.ts";
 
@@ -391,6 +392,14 @@ describe("the overlay's place", () => {
     expect((await readBounds()).width).toBeGreaterThan(dragged.width);
     await run.release();
     await seePill("idle");
+
+    // The main window saves what it knows, and must know of the drag.
+    for (const name of ["Settings", "App", "Color theme: System", "Dark", "Save changes"]) {
+      await clickIn(run.tovrin, name);
+    }
+    const readTheme = "api.getConfig().then(({ app }) => app.appearance.theme)";
+    await waitFor("the theme", async () => (await inPage("main", readTheme)) === "dark");
+    expect((await readSettings()).positionMode).toBe("fixed");
   });
 });
 
