@@ -15,7 +15,8 @@ export default function MeetingLivePanel() {
         transcript.
       </DescriptionText>
       <div className="grid gap-4 min-[720px]:min-h-0 min-[720px]:flex-1 min-[720px]:grid-cols-[300px_minmax(0,1fr)]">
-        <div className="grid content-start gap-4 min-[720px]:overflow-y-auto min-[720px]:pb-6">
+        {/* Its scroll bar stands between the columns, where room is kept for it. */}
+        <div className="grid content-start gap-4 min-[720px]:-mr-3 min-[720px]:overflow-y-auto min-[720px]:pb-6 min-[720px]:[scrollbar-gutter:stable]">
           <MeetingControls />
           {/* During a meeting the setup is fixed, and there are people to be named. */}
           {isActive && <MeetingSpeakers />}
