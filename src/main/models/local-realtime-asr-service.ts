@@ -280,7 +280,14 @@ function explainLoadFailure({ modelKind, modelDir }: RealtimeModelConfig, cause:
   if (modelKind !== "nemotron") return cause;
   const model = sanitizeLocalTranscriptionModel(path.basename(modelDir));
   const files = statusForInstall(modelDir, getLocalModelManifest(model));
-  if (files.downloaded) return cause;
+  if (files.downloaded) {
+    // Its program may be missing from this build, or starts anew after a crash.
+    if (!errorMessage(cause).endsWith("is not running.")) return cause;
+    return new Error(
+      "The local dictation model couldn't be started. Try again, or choose Cloud in Settings.",
+      { cause },
+    );
+  }
   if (files.updateAvailable) {
     return new Error(
       "The installed local dictation model needs an update. Update it in Settings before using Local Dictation.",
