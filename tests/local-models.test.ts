@@ -117,6 +117,31 @@ it("hears the next dictation after one that was cancelled while its model was lo
   await dictateText();
 });
 
+it("writes what was said until the microphone was unplugged, and says that it is gone", async () => {
+  await run.tovrin.inPage(
+    "engine",
+    `void (() => {
+      const { mediaDevices } = navigator;
+      const open = mediaDevices.getUserMedia.bind(mediaDevices);
+      mediaDevices.getUserMedia = async (wanted) => {
+        const stream = await open(wanted);
+        [globalThis.microphone] = stream.getAudioTracks();
+        return stream;
+      };
+    })()`,
+  );
+  // Chromium's recorder ends with its last track, before anybody hears of that.
+  const unplug = "void (microphone.stop(), microphone.dispatchEvent(new Event('ended')))";
+  await run.desktop.clearText();
+  await dictate(run, recording, () => void run.tovrin.inPage("engine", unplug));
+  // Half a sentence, in which the recogniser may guess.
+  expect((await run.waitForText()).text.length).toBeLessThan(SENTENCE.length);
+  const toast = "document.querySelector('.overlay-root').innerText";
+  await waitFor("a word about it", async () =>
+    (await run.tovrin.inPage<string>("overlay", toast)).includes("Microphone disconnected"),
+  );
+});
+
 it("goes on after the engine's page crashed in mid-sentence", async () => {
   const { id } = await run.tovrin.window("engine");
   await dictate(run, recording, () => void run.tovrin.shell.crash(id));
