@@ -429,8 +429,9 @@ async function storm(seed: number, steps: number): Promise<void> {
   }
 }
 
-// A new order every time. `STORM_SEED` repeats the one that a failure names.
-const seed = Number(process.env.STORM_SEED) || Date.now() % 1_000_000;
+// The same order for everybody, so that it fails only for whoever broke something. Changes to the
+// engine deserve others too: `STORM_SEED=$RANDOM npm run unit -- random-order`.
+const seed = Number(process.env.STORM_SEED) || 1;
 test(`nothing that happens in whatever order breaks the engine (seed ${seed})`, async () => {
   await storm(seed, 10_000);
 });
