@@ -1,4 +1,4 @@
-import { stopMeetingCapture } from "./meeting-devices.ts";
+import { releaseMeetingDevices, stopMeetingCapture } from "./meeting-devices.ts";
 import {
   checkpointMeetingDraft,
   loadRecoverableMeetingDraft,
@@ -26,6 +26,11 @@ async function interrupt(meeting: RunningMeeting): Promise<void> {
 /** The computer goes to sleep: the draft keeps the transcript. Answers whether a meeting ran. */
 export async function abortMeetingAfterSuspend(): Promise<boolean> {
   const meeting = getRunningMeeting();
+  if (meeting && meetingSession.getSnapshot().phase === "starting") {
+    // Its start gives up by itself. Nobody expects a meeting when the lid is opened again.
+    releaseMeetingDevices(meeting);
+    return true;
+  }
   if (!meeting || !isMeetingActive()) return false;
   interruption = interrupt(meeting);
   await interruption;

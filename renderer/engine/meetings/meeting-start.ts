@@ -76,11 +76,13 @@ async function openDevices(meeting: RunningMeeting): Promise<void> {
   try {
     const mic = await acquireMeetingMicStream(preset);
     meeting.micStream = mic.stream;
+    meeting.devicesClosed.signal.throwIfAborted();
     let system: OpenedDevice | null = null;
     if (meeting.captureMode === "both") {
       source = "System audio";
       system = await acquireMeetingSystemAudioStream();
       meeting.systemStream = system.stream;
+      meeting.devicesClosed.signal.throwIfAborted();
     }
     meeting.startedAtMs = Date.now();
     meeting.diagnostics.captureSession = {
@@ -106,6 +108,7 @@ async function startTranscribing(meeting: RunningMeeting): Promise<void> {
     meeting.route = await (executionMode === "local"
       ? startLocalMeetingRealtime()
       : startCloudMeetingRealtime(meeting));
+    meeting.devicesClosed.signal.throwIfAborted();
     meeting.recorder = await createMeetingPcmRecorder({
       captureMode,
       micStream,
@@ -113,6 +116,7 @@ async function startTranscribing(meeting: RunningMeeting): Promise<void> {
       onFrame: (frame) => handleMeetingPcmFrame(meeting, frame),
     });
     await meeting.recorder.start();
+    meeting.devicesClosed.signal.throwIfAborted();
   } catch (error) {
     const message = `Meeting recording setup failed: ${errorMessage(error)}`;
     throw new Error(message, { cause: error });
@@ -120,18 +124,23 @@ async function startTranscribing(meeting: RunningMeeting): Promise<void> {
 }
 
 async function abandonStart(meeting: RunningMeeting, message: string, dedupeKey: string) {
+  const isInterrupted = meeting.devicesClosed.signal.aborted;
   releaseMeetingDevices(meeting);
   await meeting.recorder?.dispose();
   await meeting.route?.cancel().catch(() => {});
   setRunningMeeting(null);
   meetingSession.reset();
+  meetingPill.hide();
+  if (isInterrupted) {
+    clearMeetingView();
+    return;
+  }
   updateMeetingView({ statusText: "Error", statusState: "idle", errorMessage: message });
   showRuntimeFailureToast(message, {
     title: "Meeting start failed",
     dedupeKey,
     retryable: false,
   });
-  meetingPill.hide();
 }
 
 /** Its failures are told to the user; it never rejects. */
