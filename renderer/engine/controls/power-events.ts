@@ -7,6 +7,7 @@ import {
   showInterruptedMeeting,
 } from "../meetings/meeting-interruption.ts";
 import { setStatus } from "../state/dictation-panel.ts";
+import { state } from "../state/runtime-state.ts";
 import { cancelQuickRecording, startWakePrewarm } from "./runtime-actions.ts";
 
 /** A suspend was seen, and no wake work has run since. */
@@ -15,6 +16,7 @@ let sawSuspend = false;
 function handleSuspend(): void {
   sawSuspend = true;
   void abortMeetingAfterSuspend();
+  state.recording.isInterrupted = true;
   cancelQuickRecording();
   teardownQuickRecordingMicrophone();
   setStatus("Idle", "idle");

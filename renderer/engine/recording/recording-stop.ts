@@ -32,6 +32,7 @@ import {
   finishCanceledRecording,
   finishEmptyRecording,
   finishSilentRecording,
+  keepUnwrittenRecording,
   RECORDING_TOO_SHORT_MESSAGE,
   shouldBypassRecordingProcessing,
   shouldCancelRecordingForDuration,
@@ -50,6 +51,7 @@ import {
 
 export const DICTATION_WINDOW_INFO_WAIT_MS = 750;
 const LOCAL_TIMEOUT = "Transcription timed out. Please try again.";
+const INTERRUPTED_BY_SLEEP = "The computer went to sleep while you spoke.";
 const CLOUD_TIMEOUT = "Transcription took too long and was canceled. Please try again.";
 
 /** What was recognised while the user spoke. */
@@ -354,6 +356,10 @@ export async function endRecording(
   reportInterruption(recording);
 
   if (shouldBypassRecordingProcessing(stopIntent)) {
+    if (recording.isInterrupted && !shouldCancelRecordingForDuration(stopped.audioDurationMs)) {
+      const heardText = speech.text || recording.localSpeech?.text;
+      keepUnwrittenRecording(stopped, INTERRUPTED_BY_SLEEP, heardText);
+    }
     finishCanceledRecording(stopped, "Recording canceled.");
     return;
   }

@@ -9,6 +9,7 @@ import type { RealtimeSocketEvent } from "../../../src/shared/ipc/contract.ts";
 import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { IndicatorOverlayDetails } from "../../../src/shared/overlay/overlay-session.ts";
 import { DEFAULT_CONFIG } from "../../../src/shared/settings/config-defaults.ts";
+import { handleEnginePowerEvent } from "../controls/power-events.ts";
 import {
   cancelQuickRecording,
   setOverlayImproveWritingEnabled,
@@ -90,6 +91,7 @@ function createApi() {
     cancelLocalRealtimeAsr: vi.fn(async (_: unknown): Promise<object> => ({ success: true })),
     createExecutionSession: vi.fn(async (): Promise<object> => CLOUD_SESSION),
     authRefreshPreflight: async () => ({ success: false }),
+    resetSystemAudioDucking: async () => ({ success: true }),
     voiceLatencyReport: async () => ({ success: true }),
     cancelCloudAudio: vi.fn(async () => ({ success: true })),
     aiAudioRun: vi.fn(async (_: unknown): Promise<object> => cloudAnswer("from afar")),
@@ -193,6 +195,16 @@ test("a recording below one second is called off", async () => {
   expect(toasts()).toEqual(["Recording was too short."]);
   expect([api.pasteText.mock.calls, saved]).toEqual([[], []]);
   expect(machine.sounds).toEqual(["start", "cancel"]);
+});
+
+test("a sleep keeps what was said until then, and writes it nowhere", async () => {
+  await dictate("before the lid closed");
+  handleEnginePowerEvent({ type: "suspend" });
+  expect(machine.liveMicrophones()).toBe(0);
+  await settle();
+  expect(api.pasteText).not.toHaveBeenCalled();
+  expect(saved).toMatchObject([{ status: "error", finalText: "before the lid closed" }]);
+  expect(new TextDecoder().decode(saved[0]?.audio?.bytes)).toBe("sound");
 });
 
 test("a cancel while the last words are still being recognised holds", async () => {
