@@ -10,5 +10,5 @@ import {
  */
 export function describeEngineError(text: string): string {
   if (!text || isUserFacingErrorText(text)) return text;
-  return explainCurableCause(text, "dictation") ?? text;
+  return explainCurableCause(text) ?? text;
 }

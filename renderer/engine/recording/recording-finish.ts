@@ -201,8 +201,7 @@ function explainCloudFailure({ mode, result, traceId }: StoppedRecording, failur
 export function handleProcessingFailure(stopped: StoppedRecording, failure: unknown): void {
   const { recording, result } = stopped;
   // It stays in the history, and must say as much there as the toast does now.
-  result.errorMessage =
-    explainCurableCause(failure, "dictation") ?? getFriendlyRecordingFailureMessage(failure);
+  result.errorMessage = explainCurableCause(failure) ?? getFriendlyRecordingFailureMessage(failure);
   result.status = "error";
   setError(result.errorMessage);
   recording.panelAnswer?.fail(result.errorMessage);

@@ -1,18 +1,6 @@
-import {
-  AudioLines,
-  Download,
-  Ellipsis,
-  type LucideIcon,
-  MessageSquareText,
-  Trash2,
-} from "lucide-react";
-import { Button } from "../../ui/button.tsx";
-import {
-  DropdownMenu,
-  DropdownMenuContent,
-  DropdownMenuItem,
-  DropdownMenuTrigger,
-} from "../../ui/dropdown-menu.tsx";
+import { AudioLines, Download, type LucideIcon, MessageSquareText, Trash2 } from "lucide-react";
+import { DropdownMenuItem } from "../../ui/dropdown-menu.tsx";
+import { MoreActionsMenu } from "../layout/more-actions-menu.tsx";
 
 export interface HistoryItemAction {
   icon: LucideIcon;
@@ -46,32 +34,19 @@ export function HistoryItemMenu({
   onDelete,
 }: HistoryItemMenuProps) {
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger asChild>
-        <Button
-          variant="ghost"
-          size="icon"
-          aria-label="More actions"
-          title="More actions"
-          className="size-8 text-muted-foreground"
-        >
-          <Ellipsis className="size-4" />
-        </Button>
-      </DropdownMenuTrigger>
-      <DropdownMenuContent align="end">
-        {onRetry && <Entry icon={AudioLines} label="Retry from audio" onSelect={onRetry} />}
-        {rewriteAction && <Entry {...rewriteAction} />}
-        {onFeedback && <Entry icon={MessageSquareText} label="Feedback" onSelect={onFeedback} />}
-        {onDownloadAudio && (
-          <Entry icon={Download} label="Download audio" onSelect={onDownloadAudio} />
-        )}
-        {onDelete && (
-          <DropdownMenuItem variant="destructive" onSelect={onDelete}>
-            <Trash2 />
-            Delete
-          </DropdownMenuItem>
-        )}
-      </DropdownMenuContent>
-    </DropdownMenu>
+    <MoreActionsMenu label="More actions" className="size-8 text-muted-foreground">
+      {onRetry && <Entry icon={AudioLines} label="Retry from audio" onSelect={onRetry} />}
+      {rewriteAction && <Entry {...rewriteAction} />}
+      {onFeedback && <Entry icon={MessageSquareText} label="Feedback" onSelect={onFeedback} />}
+      {onDownloadAudio && (
+        <Entry icon={Download} label="Download audio" onSelect={onDownloadAudio} />
+      )}
+      {onDelete && (
+        <DropdownMenuItem variant="destructive" onSelect={onDelete}>
+          <Trash2 />
+          Delete
+        </DropdownMenuItem>
+      )}
+    </MoreActionsMenu>
   );
 }

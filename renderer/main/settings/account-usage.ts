@@ -27,7 +27,7 @@ export function formatPlanLabel(tier: string): string {
   return `${name.charAt(0).toUpperCase()}${name.slice(1)} plan`;
 }
 
-export interface UsageMeter {
+interface UsageMeter {
   label: string;
   value: string;
   /** Empty where the value names it. */
@@ -73,7 +73,7 @@ function formatMinutes(minutes: number): string {
   return minutes >= 60 ? `${Math.floor(minutes / 60)}h ${minutes % 60}m` : `${minutes}m`;
 }
 
-export interface StatsCardModel {
+interface StatsCardModel {
   icon: LucideIcon;
   label: string;
   value: string;

@@ -46,7 +46,7 @@ function useReturnedFocus() {
   };
 }
 
-export interface SettingsSaveBarProps {
+interface SettingsSaveBarProps {
   page: SettingsSectionId;
   section: SettingsDraftSection;
 }

@@ -240,8 +240,8 @@ const CURABLE_CODES: ReadonlySet<string> = new Set(
 );
 
 /** The same line, but only where it says more than that something went wrong. */
-export function explainCurableCause(error: unknown, operation: string): string | null {
-  const { code, title, message } = getUserFacingError(error, { operation });
+export function explainCurableCause(error: unknown): string | null {
+  const { code, title, message } = getUserFacingError(error, { operation: "dictation" });
   return CURABLE_CODES.has(code) ? `${title}. ${message}` : null;
 }
 

@@ -49,8 +49,8 @@ function oneOf<T extends string>(allowed: readonly T[], value: unknown): T | nul
   return allowed.find((item) => item === value) ?? null;
 }
 
-function normalizeText(value: unknown, fallback = ""): string {
-  return value === null || value === undefined ? fallback : String(value);
+function normalizeText(value: unknown): string {
+  return value === null || value === undefined ? "" : String(value);
 }
 
 function normalizeOptionalText(value: unknown): string | null {

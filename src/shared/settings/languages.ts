@@ -65,24 +65,15 @@ export const WHISPER_LANGUAGE_CODES_WITH_AUTO: readonly WhisperLanguageCodeWithA
 export const TRANSLATION_LANGUAGE_CODES: readonly TranslationLanguageCode[] =
   WHISPER_LANGUAGE_CODES.filter((code) => code !== "hinglish");
 
-const NEMOTRON_LANGUAGE_BY_CODE: ReadonlyMap<string, string> = new Map(
-  WHISPER_LANGUAGE_OPTIONS.map((row) => [row.code, row.nemotronLanguage]),
-);
-
 function findOption(value: unknown): TranscriptionLanguageOption | undefined {
   if (typeof value !== "string") return undefined;
   const code = value.trim().toLowerCase();
   return WHISPER_LANGUAGE_OPTIONS.find((row) => row.code === code);
 }
 
-export function sanitizeWhisperLanguage(value: unknown): WhisperLanguageCodeWithAuto;
-export function sanitizeWhisperLanguage<F extends string>(
-  value: unknown,
-  fallback: F,
-): WhisperLanguageCodeWithAuto | F;
-export function sanitizeWhisperLanguage(value: unknown, fallback = "en"): string {
+export function sanitizeWhisperLanguage(value: unknown): WhisperLanguageCodeWithAuto {
   if (typeof value === "string" && value.trim().toLowerCase() === "auto") return "auto";
-  return findOption(value)?.code ?? fallback;
+  return findOption(value)?.code ?? "en";
 }
 
 function resolveWhisperProviderLanguage(value: unknown): string {
@@ -128,6 +119,6 @@ export function resolveTranscriptionLanguageSelection(
     expectedLanguages: [providerLanguage],
     usesAutomaticDetection: false,
     providerLanguage,
-    nemotronLanguage: NEMOTRON_LANGUAGE_BY_CODE.get(language) ?? "auto",
+    nemotronLanguage: findOption(language)?.nemotronLanguage ?? "auto",
   };
 }
