@@ -14,12 +14,12 @@ import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
 import { getSharedPreferencesFromConfig } from "../../shared/settings/shared-preferences.ts";
 import { simplemerge } from "../../shared/settings/simplemerge.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
-import { persistFixedOverlayPositionMode } from "../overlay/overlay-saved-settings.ts";
+import { persistFixedOverlayPositionMode } from "../overlay-controls/overlay-saved-settings.ts";
+import { followSettings } from "../startup/follow-settings.ts";
 import * as fakeShell from "../surfaces/fake-shell.fixture.ts";
 import { windowState } from "../surfaces/window-state.ts";
 import { type AccountPreferences, createAccountPreferences } from "./account-preferences.ts";
 import { loadConfig, saveConfig } from "./config-file.ts";
-import { followSettings } from "./follow-settings.ts";
 import { createLiveSettings, type LiveSettings } from "./live-settings.ts";
 import { register } from "./settings-handlers.ts";
 

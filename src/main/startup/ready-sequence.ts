@@ -19,9 +19,7 @@ import { isOverlayIndicatorActive } from "../overlay/overlay-state.ts";
 import { createOverlayWindow } from "../overlay/overlay-window.ts";
 import { createAccountPreferences } from "../settings/account-preferences.ts";
 import { type LoadedConfig, loadConfig } from "../settings/config-file.ts";
-import { followSettings } from "../settings/follow-settings.ts";
 import { createLiveSettings } from "../settings/live-settings.ts";
-import { createPowerEvents, type PowerEventsOptions } from "../settings/power-events.ts";
 import { shouldStartMinimizedAtLaunch } from "../settings/windows-startup.ts";
 import { createEngineHost, type EngineHost } from "../surfaces/engine-host.ts";
 import { getMainWindow, isLiveWindow, setIpcRegistry } from "../surfaces/window-state.ts";
@@ -33,7 +31,9 @@ import { createMainWindow, navigateMainWindowToSettings } from "../windows/main-
 import { createTray } from "../windows/tray.ts";
 import { createHandlerContext, type OpenedHistory } from "./create-handler-context.ts";
 import { isSmokeRun } from "./development-folders.ts";
+import { followSettings } from "./follow-settings.ts";
 import { createRegistry, setupIpcHandlers } from "./handlers.ts";
+import { createPowerEvents, type PowerEventsOptions } from "./power-events.ts";
 import { running } from "./quit-sequence.ts";
 import { createStartupTasks } from "./startup-tasks.ts";
 

@@ -1,8 +1,8 @@
 import { type BrowserWindow, Menu, type MenuItemConstructorOptions } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
+import { setOverlayIdleContextMenuOpen } from "../overlay/overlay-idle-hover.ts";
 import { navigateMainWindowToSettings } from "../windows/main-window.ts";
-import { setOverlayIdleContextMenuOpen } from "./overlay-idle-hover.ts";
 import { persistIdleQuickLineConfig } from "./overlay-saved-settings.ts";
 
 const ONE_HOUR_MS = 3_600_000;

@@ -2,30 +2,30 @@ import type { RuntimeToastRequest } from "../../shared/engine/voice-types.ts";
 import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
-import { reportPageReady } from "../surfaces/page-presence.ts";
-import { dispatchOverlayAction } from "./overlay-actions.ts";
-import { refreshOverlayState } from "./overlay-draw.ts";
-import { setOverlayIdleContextMenuHandler } from "./overlay-idle-hover.ts";
-import { showOverlayIdleMenu } from "./overlay-idle-menu.ts";
-import { registerImproveToggle } from "./overlay-improve-toggle.ts";
-import { applyIndicatorState, applyOverlayWaveformLevel } from "./overlay-indicator.ts";
+import { refreshOverlayState } from "../overlay/overlay-draw.ts";
+import { setOverlayIdleContextMenuHandler } from "../overlay/overlay-idle-hover.ts";
+import { applyIndicatorState, applyOverlayWaveformLevel } from "../overlay/overlay-indicator.ts";
 import {
   beginOverlayManualDrag,
   finishOverlayManualDrag,
   moveOverlayTo,
   resizeOverlaySize,
-} from "./overlay-moves.ts";
-import { markOverlayStatePainted } from "./overlay-paint-gates.ts";
-import { reportOverlayInteractionRegion } from "./overlay-pass-through.ts";
+} from "../overlay/overlay-moves.ts";
+import { markOverlayStatePainted } from "../overlay/overlay-paint-gates.ts";
+import { reportOverlayInteractionRegion } from "../overlay/overlay-pass-through.ts";
 import {
   markOverlayPreviewStatePainted,
   reportOverlayPreviewContentHeight,
   setOverlayPreviewTemporaryMode,
-} from "./overlay-preview.ts";
+} from "../overlay/overlay-preview.ts";
+import { getOverlayConfig } from "../overlay/overlay-settings.ts";
+import { showOverlayToast } from "../overlay/overlay-toasts.ts";
+import { followRecordingForShortcuts } from "../overlay/recording-shortcuts.ts";
+import { reportPageReady } from "../surfaces/page-presence.ts";
+import { dispatchOverlayAction } from "./overlay-actions.ts";
+import { showOverlayIdleMenu } from "./overlay-idle-menu.ts";
+import { registerImproveToggle } from "./overlay-improve-toggle.ts";
 import { persistFixedOverlayPositionMode, persistOverlaySize } from "./overlay-saved-settings.ts";
-import { getOverlayConfig } from "./overlay-settings.ts";
-import { showOverlayToast } from "./overlay-toasts.ts";
-import { followRecordingForShortcuts } from "./recording-shortcuts.ts";
 
 /** What a page calls its message: either name will do. */
 type DesktopNotificationRequest = RuntimeToastRequest & { body?: string };

@@ -3,7 +3,6 @@ import { getEffectiveOverlayImproveWritingEnabled } from "../../shared/settings/
 import type { IpcHandlerContext, SettingsRedo } from "../app/handler-context.ts";
 import { applyNativeTheme } from "../app/theme.ts";
 import { registerHotkey } from "../hotkeys/hotkeys.ts";
-import { setOverlayImproveEnabled } from "../overlay/overlay-improve-toggle.ts";
 import { applyOverlayConfig } from "../overlay/overlay-settings.ts";
 import {
   resetBacktickToggleState,
@@ -11,7 +10,8 @@ import {
   syncBacktickToggleHotkey,
   syncQuickRecordingCancelHotkey,
 } from "../overlay/recording-shortcuts.ts";
-import { applyWindowsStartupSettings } from "./windows-startup.ts";
+import { setOverlayImproveEnabled } from "../overlay-controls/overlay-improve-toggle.ts";
+import { applyWindowsStartupSettings } from "../settings/windows-startup.ts";
 
 type Context = Pick<IpcHandlerContext, "publishVoiceCapability">;
 

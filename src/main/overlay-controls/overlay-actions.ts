@@ -2,12 +2,12 @@ import { clipboard } from "electron";
 import type { OverlayAction, OverlayActionResult } from "../../shared/overlay/overlay-action.ts";
 import type { SettingsSectionId } from "../../shared/settings/app-config.ts";
 import { reportEarlyStart } from "../hotkeys/hotkey-event-bridge.ts";
+import { setOverlayIdleHoverState } from "../overlay/overlay-idle-hover.ts";
+import { MAX_DIAGNOSTIC_TEXT_LENGTH } from "../overlay/overlay-toast-payload.ts";
+import { dismissOverlayToast, setOverlayToastHover } from "../overlay/overlay-toasts.ts";
 import { isPageReady } from "../surfaces/page-presence.ts";
 import { getLiveWindow, sendToSurface } from "../surfaces/window-state.ts";
 import { navigateMainWindowToSettings } from "../windows/main-window.ts";
-import { setOverlayIdleHoverState } from "./overlay-idle-hover.ts";
-import { MAX_DIAGNOSTIC_TEXT_LENGTH } from "./overlay-toast-payload.ts";
-import { dismissOverlayToast, setOverlayToastHover } from "./overlay-toasts.ts";
 
 type Outcome = Omit<OverlayActionResult, "actionId">;
 

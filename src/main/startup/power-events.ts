@@ -4,13 +4,13 @@ import type { AppConfig } from "../../shared/settings/app-config.ts";
 import type { AuthManager } from "../account/auth-manager.ts";
 import type { AppUpdater } from "../cloud/app-updater.ts";
 import { registerHotkey } from "../hotkeys/hotkeys.ts";
-import { dispatchOverlayAction } from "../overlay/overlay-actions.ts";
 import { positionOverlayWindow, reassertOverlayAfterWake } from "../overlay/overlay-moves.ts";
 import { isDictationRecording } from "../overlay/overlay-state.ts";
+import { dispatchOverlayAction } from "../overlay-controls/overlay-actions.ts";
+import type { AccountPreferences } from "../settings/account-preferences.ts";
+import type { LiveSettings } from "../settings/live-settings.ts";
 import { recoverRendererWindowsAfterWake } from "../surfaces/surface-recovery.ts";
 import { sendToSurface } from "../surfaces/window-state.ts";
-import type { AccountPreferences } from "./account-preferences.ts";
-import type { LiveSettings } from "./live-settings.ts";
 
 type WakeType = Exclude<PowerEventType, "suspend">;
 
