@@ -54,8 +54,26 @@ function readDownloads() {
   }));
 }
 
+/** Whether the window has shown this text since it was asked to look out for it. */
+function lookOutFor(text: string): Promise<unknown> {
+  return run.tovrin.inPage(
+    "main",
+    `new MutationObserver((_, watcher) => {
+      globalThis.hasShown = document.body.innerText.includes(${JSON.stringify(text)});
+      if (hasShown) watcher.disconnect();
+    }).observe(document.body, { subtree: true, childList: true, characterData: true })`,
+  );
+}
+
 it("looks back at what was said: its text, its sound, another try, and its end", async () => {
+  await run.tovrin.inPage("main", "localStorage.clear(), location.reload()");
+  await click("Exit setup");
+  await see("2. Hold your shortcut");
+  await lookOutFor("Done");
   const text = await say();
+  await waitFor(`"Done"`, () => run.tovrin.inPage<boolean>("main", "globalThis.hasShown"));
+  const isOnTop = `document.querySelector("#view-dictation li")?.textContent.includes(${JSON.stringify(text)})`;
+  await waitFor("it among the recent requests", () => run.tovrin.inPage<boolean>("main", isOnTop));
   await click("History");
   await see(text);
   const [spoken] = readStored();
