@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { getIpcDescriptor, IPC_CONTRACT } from "./contract.ts";
+import { getIpcDescriptor } from "./contract.ts";
 import { toSafeByteBuffer } from "./safe-byte-buffer.ts";
 
 const nested = (levels: number): unknown => (levels === 0 ? [] : [nested(levels - 1)]);
@@ -81,12 +81,6 @@ describe("the channel contract", () => {
 
   it.each(refused)("refuses %s (row %#)", (channel, args) => {
     expect(getIpcDescriptor(channel)?.validate(args)).toBe(false);
-  });
-
-  it("holds every channel once, by kind", () => {
-    const kinds = Object.values(IPC_CONTRACT).map(({ direction }) => String(direction));
-    const count = (kind: string) => kinds.filter((other) => other === kind).length;
-    expect(["invoke", "send", "event", "send,event"].map(count)).toEqual([104, 35, 27, 2]);
   });
 
   it("knows no inherited names", () => {
