@@ -12,6 +12,7 @@ import {
   guardWindowsPasteUntilHotkeyRelease,
   type PasteReleaseHooks,
 } from "./paste-release-guard.ts";
+import { withoutControlCharacters } from "./without-control-characters.ts";
 import { writeClipboardText } from "./write-clipboard-text.ts";
 
 export const NATIVE_PASTE_TIMEOUT_MS = 2500;
@@ -32,7 +33,7 @@ export async function pasteText(
   options: PasteTextOptions & PasteReleaseHooks = {},
 ): Promise<PasteTextResult> {
   const traceDetails: TraceDetail[] = [];
-  const input = String(text ?? "");
+  const input = withoutControlCharacters(String(text ?? ""));
   const polished =
     options.polish === true
       ? await polishTextForDictationInsertion(input, traceDetails)

@@ -5,6 +5,7 @@ import type { TraceDetail } from "../../shared/history/trace-detail.ts";
 import type { TextWriterReply, TypeTextResult } from "../../shared/native/text-delivery.ts";
 import { execNativeTextWriterJson } from "../native/native-text-writer.ts";
 import { NATIVE_PASTE_TIMEOUT_MS, pasteText, readText } from "./paste-text.ts";
+import { withoutControlCharacters } from "./without-control-characters.ts";
 import { writeClipboardText } from "./write-clipboard-text.ts";
 
 const PASTE_INSERT_TIMEOUT_MS = 2200;
@@ -18,7 +19,7 @@ export async function typeText(
   if (process.platform !== "win32" && process.platform !== "darwin") {
     return pasteText(text, { polish: false });
   }
-  const insertedText = String(text ?? "");
+  const insertedText = withoutControlCharacters(String(text ?? ""));
   const traceDetails: TraceDetail[] = [];
   const writeStartedAtMs = Date.now();
   await writeClipboardText(insertedText);

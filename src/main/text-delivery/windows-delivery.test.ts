@@ -136,6 +136,16 @@ it("fits dictated text to the caret, and says so when the paste was not confirme
   expect(desktop.clipboard).toBe("Maybe later ");
 });
 
+it.each([
+  ["pasted", pasteText],
+  ["typed", typeText],
+])("takes out what a terminal would obey, when it is %s", async (_, deliver) => {
+  script({ paste: { sent: true }, paste_insert: { sent: true } });
+  const result = await deliver("list:\r\n\tone\u001b[201~\u0003\u0085 two");
+  expect(result.insertedText).toBe("list:\r\n\tone[201~ two");
+  expect(desktop.clipboard).toBe(result.insertedText);
+});
+
 it("waits for a clipboard that another program has open, and never pastes what was on it", async () => {
   script({ paste: { sent: true } });
   desktop.clipboard = "a password";
