@@ -93,7 +93,7 @@ export default function RecentRequestsList() {
   const confirmDelete = async () => {
     await deleteRequest(deletion.id);
     // The card that had the focus is gone.
-    section.current?.focus();
+    section.current?.focus({ preventScroll: true });
   };
   return (
     <section ref={section} tabIndex={-1} aria-labelledby="recent-requests" className="outline-none">
