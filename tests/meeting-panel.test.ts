@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { IDLE_MEETING } from "../renderer/main/meetings/meeting-ui-store.ts";
+import { IDLE_MEETING } from "../renderer/main/state/meeting-ui-store.ts";
 import { signedOutAuthState } from "../src/shared/cloud/account.ts";
 import type { MeetingUiSnapshot } from "../src/shared/engine/engine-state.ts";
 import { DEFAULT_CONFIG } from "../src/shared/settings/config-defaults.ts";

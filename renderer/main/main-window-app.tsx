@@ -10,7 +10,7 @@ import { reportStartupMilestone } from "./startup-report.ts";
 import { StartupSplash } from "./startup-splash.tsx";
 import { mainViewStore } from "./state/main-view-store.ts";
 import { useTabViewedAnalytics } from "./state/ui-analytics.ts";
-import { useEngineStateBindings } from "./state/use-engine-state-bindings.ts";
+import { useEngineStateBindings } from "./use-engine-state-bindings.ts";
 
 const Toaster = loadOnDemand(() => import("../ui/toaster.tsx"));
 const WelcomeScreen = loadOnDemand(() => import("./welcome/welcome-screen.tsx"));

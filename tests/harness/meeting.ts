@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { speak } from "../../dev/cloud/spoken.ts";
 import digests from "../../dev/models/served-digests.json" with { type: "json" };
-import { IDLE_MEETING } from "../../renderer/main/meetings/meeting-ui-store.ts";
+import { IDLE_MEETING } from "../../renderer/main/state/meeting-ui-store.ts";
 import { encodePcmChunksToWavBytes } from "../../src/shared/audio/pcm-wav.ts";
 import type { MeetingUiSnapshot } from "../../src/shared/engine/engine-state.ts";
 import type { MeetingDetail, MeetingDraft } from "../../src/shared/history/history-records.ts";

@@ -61,7 +61,7 @@ export async function handleFeatureLockSignIn(): Promise<void> {
   try {
     await askAccount(bridge().authSignIn());
   } catch (error) {
-    const { showUserFacingErrorToast } = await import("../user-facing-error-toast.ts");
+    const { showUserFacingErrorToast } = await import("../state/user-facing-error-toast.ts");
     showUserFacingErrorToast(error, OPERATION);
   }
 }

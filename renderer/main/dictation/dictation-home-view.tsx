@@ -1,9 +1,9 @@
 import { useState } from "react";
 import { formatUserFacingErrorText } from "../../../src/shared/errors/user-facing-error.ts";
 import { InlineStatusAlert } from "../../ui/inline-status-alert.tsx";
-import { describeEngineError } from "../describe-engine-error.ts";
 import { useRequestHistoryPage } from "../history/history-queries.ts";
 import { loadOnDemand } from "../layout/load-on-demand.tsx";
+import { describeEngineError } from "../state/describe-engine-error.ts";
 import { useDictationSnapshotStore } from "../state/dictation-snapshot-store.ts";
 import { requestToggleRecording } from "../state/voice-commands.ts";
 import { DictationStatus } from "./dictation-status.tsx";

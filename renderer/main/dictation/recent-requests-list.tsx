@@ -18,10 +18,10 @@ import {
   invalidateRequestHistoryQueries,
   useRequestHistoryPage,
 } from "../history/history-queries.ts";
-import { useHistoryUiStore } from "../history/history-ui-store.ts";
 import { retryHistoryRequest } from "../history/retry-history-request.ts";
 import { readPageStorage, writePageStorage } from "../onboarding/page-storage.ts";
 import { useDictationSnapshotStore } from "../state/dictation-snapshot-store.ts";
+import { useHistoryUiStore } from "../state/history-ui-store.ts";
 import { handleSelectTab } from "../state/main-view-navigation.ts";
 import { mainViewStore } from "../state/main-view-store.ts";
 import { useShortcuts } from "../state/use-shortcuts.ts";

@@ -1,7 +1,7 @@
+import { useHistoryUiStore } from "../state/history-ui-store.ts";
 import { downloadHistoryAudio } from "./download-history-audio.ts";
 import { formatHistoryActionError } from "./history-item.ts";
 import { loadRequestHistoryEntry } from "./history-queries.ts";
-import { useHistoryUiStore } from "./history-ui-store.ts";
 
 /** Saves a stored request's recording; the request's line tells why it could not. */
 export async function downloadRequestAudio(id: number): Promise<void> {

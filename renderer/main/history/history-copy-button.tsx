@@ -6,7 +6,7 @@ import { formatUserFacingErrorText } from "../../../src/shared/errors/user-facin
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { DEFAULT_VALUE_LIMITS } from "../../../src/shared/ipc/value-limits.ts";
 import { IconActionButton } from "../layout/icon-action-button.tsx";
-import { showUserFacingErrorToast } from "../user-facing-error-toast.ts";
+import { showUserFacingErrorToast } from "../state/user-facing-error-toast.ts";
 
 const COPIED_MS = 1200;
 

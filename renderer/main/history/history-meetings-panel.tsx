@@ -2,6 +2,7 @@ import { Users } from "lucide-react";
 import { useEffect } from "react";
 import { reportDictationErrorToEngine } from "../../../src/shared/engine/dictation-runtime-service.ts";
 import { formatContextualDateTime } from "../../../src/shared/history/date-labels.ts";
+import { useHistoryUiStore } from "../state/history-ui-store.ts";
 import { queryClient } from "../state/query-client.ts";
 import { HistoryModeBadge } from "./history-badges.tsx";
 import { HistoryPanelLayout, type HistoryPanelTexts } from "./history-panel-layout.tsx";
@@ -12,7 +13,6 @@ import {
   useMeetingHistoryEntry,
   useMeetingHistoryPage,
 } from "./history-queries.ts";
-import { useHistoryUiStore } from "./history-ui-store.ts";
 import { MeetingDetailView, type ShownMeeting } from "./meeting-detail.tsx";
 import {
   type HistoryCollection,

@@ -1,5 +1,6 @@
 import { History } from "lucide-react";
 import { formatContextualDateTime } from "../../../src/shared/history/date-labels.ts";
+import { useHistoryUiStore } from "../state/history-ui-store.ts";
 import { queryClient } from "../state/query-client.ts";
 import { HistoryModeBadge, HistoryStatusBadge } from "./history-badges.tsx";
 import { getHistoryItemPreview } from "./history-item.ts";
@@ -11,7 +12,6 @@ import {
   useRequestHistoryEntry,
   useRequestHistoryPage,
 } from "./history-queries.ts";
-import { useHistoryUiStore } from "./history-ui-store.ts";
 import { RequestDetail, type ShownRequest } from "./request-detail.tsx";
 import {
   type HistoryCollection,

@@ -1,8 +1,8 @@
 import { describeHistoryRetryResult } from "../../../src/shared/history/history-retry-result.ts";
-import { describeEngineError } from "../describe-engine-error.ts";
+import { describeEngineError } from "../state/describe-engine-error.ts";
+import { useHistoryUiStore } from "../state/history-ui-store.ts";
 import { formatHistoryActionError } from "./history-item.ts";
 import { invalidateRequestHistoryQueries, loadRequestHistoryEntry } from "./history-queries.ts";
-import { useHistoryUiStore } from "./history-ui-store.ts";
 import { runHistoryRetry } from "./run-history-retry.ts";
 
 /** Runs a stored request again, unless another one is running; its line tells how it goes. */

@@ -3,8 +3,8 @@ import {
   subscribeHistoryRequestsUpdated,
   subscribeMeetingHistoryUpdated,
 } from "../../../src/shared/history/history-notices.ts";
+import { useHistorySignalsStore } from "../state/history-signals-store.ts";
 import { type HistoryTabId, mainViewStore } from "../state/main-view-store.ts";
-import { useHistorySignalsStore } from "./history-signals-store.ts";
 
 function refreshIfShown(tab: HistoryTabId): void {
   const { activeTab, activeHistoryTab } = mainViewStore.getState();

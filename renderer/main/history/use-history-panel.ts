@@ -2,8 +2,8 @@ import type { UseQueryResult } from "@tanstack/react-query";
 import { useEffect, useRef, useState } from "react";
 import { reportDictationErrorToEngine } from "../../../src/shared/engine/dictation-runtime-service.ts";
 import type { HistoryPage } from "../../../src/shared/history/history-records.ts";
+import { type HistoryUiStore, useHistoryUiStore } from "../state/history-ui-store.ts";
 import { formatHistoryActionError } from "./history-item.ts";
-import { type HistoryUiStore, useHistoryUiStore } from "./history-ui-store.ts";
 
 const PAGE_SIZE = 20;
 

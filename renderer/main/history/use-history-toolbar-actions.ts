@@ -1,6 +1,6 @@
+import { useHistorySignalsStore } from "../state/history-signals-store.ts";
+import { useHistoryUiStore } from "../state/history-ui-store.ts";
 import { mainViewStore } from "../state/main-view-store.ts";
-import { useHistorySignalsStore } from "./history-signals-store.ts";
-import { useHistoryUiStore } from "./history-ui-store.ts";
 
 const isSelected = (id: number | null) => id !== null && id > 0;
 

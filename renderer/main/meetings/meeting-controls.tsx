@@ -10,8 +10,8 @@ import { Separator } from "../../ui/separator.tsx";
 import { Switch } from "../../ui/switch.tsx";
 import { SettingsCheckboxRow } from "../layout/settings-checkbox-row.tsx";
 import { RowDescription } from "../layout/texts.tsx";
+import { useMeetingUiStore } from "../state/meeting-ui-store.ts";
 import { askEngine } from "./ask-engine.ts";
-import { useMeetingUiStore } from "./meeting-ui-store.ts";
 
 const AUDIO_OPTIONS = [
   {

@@ -2,8 +2,8 @@ import { useState } from "react";
 import { Card } from "../../ui/card.tsx";
 import { Input } from "../../ui/input.tsx";
 import { CardHeading, DescriptionText } from "../layout/texts.tsx";
+import { useMeetingUiStore } from "../state/meeting-ui-store.ts";
 import { askEngine } from "./ask-engine.ts";
-import { useMeetingUiStore } from "./meeting-ui-store.ts";
 
 function SpeakerName({ label, name }: { label: string; name: string }) {
   // The engine trims what it gets, and answers later than people type.

@@ -2,7 +2,7 @@ import { memo } from "react";
 import { formatMeetingTime } from "../../../src/shared/meetings/transcript-text.ts";
 import { Card } from "../../ui/card.tsx";
 import { CardHeading } from "../layout/texts.tsx";
-import { useMeetingUiStore } from "./meeting-ui-store.ts";
+import { useMeetingUiStore } from "../state/meeting-ui-store.ts";
 
 interface ParagraphProps {
   speaker: string;

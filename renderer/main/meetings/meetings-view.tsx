@@ -1,8 +1,8 @@
 import { DescriptionText } from "../layout/texts.tsx";
+import { useMeetingUiStore } from "../state/meeting-ui-store.ts";
 import { MeetingControls, MeetingSetup } from "./meeting-controls.tsx";
 import { MeetingSpeakers } from "./meeting-speakers.tsx";
 import { MeetingTranscript } from "./meeting-transcript.tsx";
-import { useMeetingUiStore } from "./meeting-ui-store.ts";
 
 /** Stands in the Meetings panel of the window, which brings the frame and the sign-in lock. */
 export default function MeetingLivePanel() {

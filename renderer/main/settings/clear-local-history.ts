@@ -1,6 +1,6 @@
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
-import { useHistoryUiStore } from "../history/history-ui-store.ts";
 import { isActivityBusy } from "../state/activity-busy.ts";
+import { useHistoryUiStore } from "../state/history-ui-store.ts";
 import { queryClient } from "../state/query-client.ts";
 
 export type HistoryClearKind = "requests" | "meetings";

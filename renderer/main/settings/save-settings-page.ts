@@ -9,7 +9,7 @@ import {
   markPersonalizationPromptCompleted,
   PERSONALIZATION_SETTINGS_PAGES,
 } from "../onboarding/personalization-prompt.ts";
-import { showUserFacingErrorToast } from "../user-facing-error-toast.ts";
+import { showUserFacingErrorToast } from "../state/user-facing-error-toast.ts";
 import { DRAFT_SECTION_OF_PAGE } from "./draft-section-of-page.ts";
 import { settingsDraftController } from "./settings-draft-controller.ts";
 import type { SettingsDraftSection } from "./settings-ui-store.ts";

@@ -5,7 +5,7 @@ import type { SettingsSectionId } from "../../../src/shared/settings/app-config.
 import { AlertDialogAction } from "../../ui/alert-dialog.tsx";
 import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
 import { HintText } from "../layout/texts.tsx";
-import { showUserFacingErrorToast } from "../user-facing-error-toast.ts";
+import { showUserFacingErrorToast } from "../state/user-facing-error-toast.ts";
 import { DRAFT_SECTION_OF_PAGE } from "./draft-section-of-page.ts";
 import { InlineLink } from "./inline-link.tsx";
 import { settingsDraftController } from "./settings-draft-controller.ts";

@@ -1,5 +1,5 @@
-import { useHistoryUiStore } from "../history/history-ui-store.ts";
-import { useMeetingUiStore } from "../meetings/meeting-ui-store.ts";
+import { useHistoryUiStore } from "./history-ui-store.ts";
+import { useMeetingUiStore } from "./meeting-ui-store.ts";
 import { isRuntimeProcessing, isRuntimeRecording, useRuntimeStateField } from "./runtime-state.ts";
 
 const isMeetingBusy = ({ snapshot }: ReturnType<typeof useMeetingUiStore.getState>) =>

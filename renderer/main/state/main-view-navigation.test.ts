@@ -1,6 +1,6 @@
 import { beforeEach, expect, it } from "vitest";
 import { signedOutAuthState } from "../../../src/shared/cloud/account.ts";
-import { useHistorySignalsStore } from "../history/history-signals-store.ts";
+import { useHistorySignalsStore } from "./history-signals-store.ts";
 import { handleSelectTab } from "./main-view-navigation.ts";
 import { mainViewStore } from "./main-view-store.ts";
 

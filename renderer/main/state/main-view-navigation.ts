@@ -1,4 +1,4 @@
-import { useHistorySignalsStore } from "../history/history-signals-store.ts";
+import { useHistorySignalsStore } from "./history-signals-store.ts";
 import {
   type HistoryTabId,
   type MainViewId,

@@ -1,4 +1,4 @@
-import { type DerivedHotkeys, deriveHotkeys } from "../settings/derived-hotkeys.ts";
+import { type DerivedHotkeys, deriveHotkeys } from "./derived-hotkeys.ts";
 import { useRuntimeStateField } from "./runtime-state.ts";
 
 /** The shortcuts that are in force; null until the settings are known. */

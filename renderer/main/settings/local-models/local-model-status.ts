@@ -138,7 +138,7 @@ export async function downloadLocalModel(
     const status = useSettingsUiStore.getState()[statusField];
     useSettingsUiStore.setState({ [statusField]: { ...status, text: "Download failed" } });
   }
-  const { showUserFacingErrorToast } = await import("../../user-facing-error-toast.ts");
+  const { showUserFacingErrorToast } = await import("../../state/user-facing-error-toast.ts");
   showUserFacingErrorToast(failure, operation);
 }
 

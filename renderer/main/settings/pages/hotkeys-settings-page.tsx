@@ -3,7 +3,7 @@ import { SettingsCard } from "../../layout/settings-card.tsx";
 import { SettingsRow } from "../../layout/settings-row.tsx";
 import { StatusLine } from "../../layout/status-line.tsx";
 import { HintText } from "../../layout/texts.tsx";
-import { deriveHotkeys } from "../derived-hotkeys.ts";
+import { deriveHotkeys } from "../../state/derived-hotkeys.ts";
 import { readKeysFor, stopHotkeyRecording, toggleHotkeyRecording } from "../hotkey-recording.ts";
 import { ResettablePage, type ResettablePageProps } from "../resettable-page.tsx";
 import { useSettingsUiStore } from "../settings-ui-store.ts";

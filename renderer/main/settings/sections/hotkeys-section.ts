@@ -1,6 +1,6 @@
 import { bridge } from "../../../../src/shared/ipc/page-bridge.ts";
 import type { HotkeySettings } from "../../../../src/shared/settings/app-config.ts";
-import { deriveHotkeySettings } from "../derived-hotkeys.ts";
+import { deriveHotkeySettings } from "../../state/derived-hotkeys.ts";
 import type { SettingsSection } from "../settings-section.ts";
 import { useSettingsUiStore } from "../settings-ui-store.ts";
 

@@ -1,7 +1,7 @@
 import {
   explainCurableCause,
   isUserFacingErrorText,
-} from "../../src/shared/errors/user-facing-error.ts";
+} from "../../../src/shared/errors/user-facing-error.ts";
 
 /**
  * The engine's error line also carries good news and notices that other views sent there, and a

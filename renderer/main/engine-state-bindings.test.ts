@@ -1,16 +1,16 @@
 import { expect, it, vi } from "vitest";
-import type { EngineStatePatch } from "../../../src/shared/engine/engine-state.ts";
-import { subscribeHistoryRequestsUpdated } from "../../../src/shared/history/history-notices.ts";
-import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
-import { raiseHistoryNoticesFromEngineState } from "../history/history-notices-from-engine.ts";
+import type { EngineStatePatch } from "../../src/shared/engine/engine-state.ts";
+import { subscribeHistoryRequestsUpdated } from "../../src/shared/history/history-notices.ts";
+import type { PageBridge } from "../../src/shared/ipc/page-bridge.ts";
+import { raiseHistoryNoticesFromEngineState } from "./history/history-notices-from-engine.ts";
 import {
   bindDictationSnapshotStoreToEngineState,
   IDLE_DICTATION,
   useDictationSnapshotStore,
-} from "./dictation-snapshot-store.ts";
-import { syncOnboardingPracticeToEngine } from "./onboarding-practice-sync.ts";
-import { isRuntimeRecording, subscribeRuntimeField } from "./runtime-state.ts";
-import { useSignedInOnboardingStore } from "./signed-in-onboarding-store.ts";
+} from "./state/dictation-snapshot-store.ts";
+import { syncOnboardingPracticeToEngine } from "./state/onboarding-practice-sync.ts";
+import { isRuntimeRecording, subscribeRuntimeField } from "./state/runtime-state.ts";
+import { useSignedInOnboardingStore } from "./state/signed-in-onboarding-store.ts";
 
 let publish: (patch: EngineStatePatch) => void = () => {};
 const invokeEngine = vi.fn<PageBridge["invokeEngine"]>(async () => ({ ok: true, value: null }));

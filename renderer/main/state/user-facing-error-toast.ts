@@ -2,8 +2,8 @@ import { toast } from "sonner";
 import {
   getUserFacingError,
   type UserFacingError,
-} from "../../src/shared/errors/user-facing-error.ts";
-import { bridge } from "../../src/shared/ipc/page-bridge.ts";
+} from "../../../src/shared/errors/user-facing-error.ts";
+import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 
 /** Tells a failure over whatever is shown, and stays until it is dismissed. */
 export function showUserFacingErrorToast(

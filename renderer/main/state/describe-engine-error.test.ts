@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { formatUserFacingErrorText } from "../../src/shared/errors/user-facing-error.ts";
+import { formatUserFacingErrorText } from "../../../src/shared/errors/user-facing-error.ts";
 import { describeEngineError } from "./describe-engine-error.ts";
 
 const UPDATE = formatUserFacingErrorText({ code: "update_required" }, "dictation");

@@ -1,8 +1,8 @@
 import { useEffect } from "react";
-import { raiseHistoryNoticesFromEngineState } from "../history/history-notices-from-engine.ts";
-import { bindMeetingUiStoreToEngineState } from "../meetings/meeting-ui-store.ts";
-import { bindDictationSnapshotStoreToEngineState } from "./dictation-snapshot-store.ts";
-import { syncOnboardingPracticeToEngine } from "./onboarding-practice-sync.ts";
+import { raiseHistoryNoticesFromEngineState } from "./history/history-notices-from-engine.ts";
+import { bindDictationSnapshotStoreToEngineState } from "./state/dictation-snapshot-store.ts";
+import { bindMeetingUiStoreToEngineState } from "./state/meeting-ui-store.ts";
+import { syncOnboardingPracticeToEngine } from "./state/onboarding-practice-sync.ts";
 
 /** Keeps the window's stores in step with the voice engine. */
 export function useEngineStateBindings(): void {

@@ -1,5 +1,5 @@
 import { create } from "zustand";
-import type { HistoryTabId } from "../state/main-view-store.ts";
+import type { HistoryTabId } from "./main-view-store.ts";
 
 interface HistoryRefreshSignal {
   nonce: number;
