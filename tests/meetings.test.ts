@@ -169,6 +169,17 @@ it("transcribes on this computer alone, once its model is there", async () => {
   await choose("cloud");
 });
 
+it("hears on when its microphone was pulled out and put back in", async () => {
+  await run.start();
+  await run.desk.interruptMicrophone();
+  await waitFor("the microphone", async () => (await run.desk.listeners()) === 2);
+  await run.say("room", "please send the summary tomorrow");
+  await run.waitForView("our words", ({ utterances }) =>
+    utterances.some(({ speaker }) => speaker === "You"),
+  );
+  await run.stopAndSave();
+});
+
 it("takes no word from a dictation when it begins and ends in the middle of it", async () => {
   const ours =
     "good morning my name is robin and the report is ready please send the summary tomorrow";

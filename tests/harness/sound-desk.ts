@@ -1,5 +1,7 @@
 import { execFile, spawn } from "node:child_process";
+import { once } from "node:events";
 import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { createConnection } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
@@ -16,6 +18,8 @@ export interface SoundDesk {
   play(where: "room" | "speakers", wavFile: string): Promise<void>;
   /** How many recordings go on, in whatever program. */
   listeners(): Promise<number>;
+  /** Ends every recording of the microphone, as when it is pulled out and put back in. */
+  interruptMicrophone(): Promise<void>;
   stop(): Promise<void>;
 }
 
@@ -26,6 +30,7 @@ export interface SoundDesk {
 export async function startSoundDesk({ echo = false } = {}): Promise<SoundDesk> {
   const folder = mkdtempSync(join(tmpdir(), "tovrin-sound-"));
   const socket = join(folder, "native");
+  const commands = join(folder, "commands");
   const home = { HOME: folder, XDG_RUNTIME_DIR: folder };
   const listen = (name: string, sink: string) =>
     `module-remap-source source_name=${name} master=${sink}.monitor ` +
@@ -34,6 +39,7 @@ export async function startSoundDesk({ echo = false } = {}): Promise<SoundDesk> 
   const silentSink = (name: string) => `module-null-sink sink_name=${name} norewinds=1`;
   const modules = [
     `module-native-protocol-unix socket=${socket} auth-anonymous=1`,
+    `module-cli-protocol-unix socket=${commands}`,
     silentSink("room"),
     silentSink("speakers"),
     listen("Microphone", "room"),
@@ -58,15 +64,25 @@ export async function startSoundDesk({ echo = false } = {}): Promise<SoundDesk> 
     await run("pactl", ["set-default-sink", "speakers"], asClient);
     return true;
   });
-  // The desk's own parts listen too.
-  const countListeners = async () => {
-    const { stdout } = await run("pactl", ["list", "short", "source-outputs"], asClient);
-    return stdout.split("\n").filter(Boolean).length;
+  const list = async (what: "sources" | "source-outputs") => {
+    const { stdout } = await run("pactl", ["list", "short", what], asClient);
+    return stdout
+      .split("\n")
+      .filter(Boolean)
+      .map((line) => line.split("\t"));
   };
-  const ownListeners = await countListeners();
+  // The desk's own parts listen too.
+  const ownListeners = (await list("source-outputs")).length;
   return {
     env,
-    listeners: async () => (await countListeners()) - ownListeners,
+    async interruptMicrophone() {
+      const microphone = (await list("sources")).find(([, name]) => name === "Microphone")?.[0];
+      const recordings = (await list("source-outputs")).filter(([, id]) => id === microphone);
+      const connection = createConnection(commands);
+      connection.end(recordings.map(([id]) => `kill-source-output ${id}\n`).join(""));
+      await once(connection.resume(), "close");
+    },
+    listeners: async () => (await list("source-outputs")).length - ownListeners,
     play: async (where, wavFile) => {
       await run("paplay", [`--device=${where}`, wavFile], asClient);
     },

@@ -16,7 +16,7 @@ let sawSuspend = false;
 function handleSuspend(): void {
   sawSuspend = true;
   void abortMeetingAfterSuspend();
-  state.recording.isInterrupted = true;
+  state.recording.isInterrupted = state.pendingStopIntent !== "cancel";
   cancelQuickRecording();
   teardownQuickRecordingMicrophone();
   setStatus("Idle", "idle");
