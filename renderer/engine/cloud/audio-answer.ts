@@ -10,7 +10,6 @@ import type { LlmDiagnostics } from "../../../src/shared/copilot/panel-messages.
 import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
 import { trimmed } from "../../../src/shared/trimmed.ts";
 import { isRecord } from "../../../src/shared/value-kinds.ts";
-import { withLlmDiagnostics } from "../session/llm-diagnostics.ts";
 import type { CloudAudioRequest } from "./audio-request.ts";
 import {
   appendAudioToFormData,
@@ -72,9 +71,8 @@ export async function askWithRecording(
 ): Promise<CloudAudioAnswer> {
   let llmDiagnostics = createLlmDiagnostics(imageAttached);
   const withDiagnostics = <Failure extends Error>(error: Failure, details: object = {}) =>
-    withLlmDiagnostics(Object.assign(error, details), {
-      ...llmDiagnostics,
-      errorMessage: error.message,
+    Object.assign(error, details, {
+      llmDiagnostics: { ...llmDiagnostics, errorMessage: error.message },
     });
 
   const { audioBlob } = request;

@@ -19,7 +19,6 @@ import { cancelVoiceSession } from "../session/session-store.ts";
 import { setError, setStatus } from "../state/dictation-panel.ts";
 import { CANCEL_SOUND_SRC, isCurrent, recordingLifecycle } from "../state/runtime-state.ts";
 import type { CaptureFailure, VoiceRecording } from "../state/voice-recording.ts";
-import { recordingAudioDucking } from "./audio-ducking.ts";
 import {
   completeVoiceSessionFromResult,
   persistVoiceSessionHistoryEntryInBackground,
@@ -29,6 +28,7 @@ import {
   notifyPanelOfResult,
   type StoppedRecording,
 } from "./stopped-recording.ts";
+import { recordingAudioDucking } from "./system-audio-ducking-controller.ts";
 
 const MIN_RECORDING_PROCESS_DURATION_MS = 1000;
 export const RECORDING_TOO_SHORT_MESSAGE = "Recording was too short.";

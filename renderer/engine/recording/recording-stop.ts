@@ -16,7 +16,6 @@ import { isCopilotTask } from "../state/recording-session.ts";
 import { shouldUseCloudDictationPipeline } from "../state/routing.ts";
 import { recordingLifecycle, state } from "../state/runtime-state.ts";
 import type { VoiceRecording } from "../state/voice-recording.ts";
-import { recordingAudioDucking } from "./audio-ducking.ts";
 import {
   collectCopilotContext,
   goesToChat,
@@ -48,6 +47,7 @@ import {
   type StoppedRecording,
   wasCanceledWhileProcessing,
 } from "./stopped-recording.ts";
+import { recordingAudioDucking } from "./system-audio-ducking-controller.ts";
 
 export const DICTATION_WINDOW_INFO_WAIT_MS = 750;
 const LOCAL_TIMEOUT = "Transcription timed out. Please try again.";

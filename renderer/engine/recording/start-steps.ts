@@ -15,8 +15,8 @@ import { getActiveTask } from "../state/recording-session.ts";
 import { shouldKickOffCloudAuthPreflight } from "../state/routing.ts";
 import { recordingLifecycle, START_SOUND_SRC, state } from "../state/runtime-state.ts";
 import type { VoiceRecording } from "../state/voice-recording.ts";
-import { recordingAudioDucking } from "./audio-ducking.ts";
 import { requestCaptureFailureStop } from "./recording-endings.ts";
+import { recordingAudioDucking } from "./system-audio-ducking-controller.ts";
 
 // What every recorder does on its way from the press to the first sample.
 

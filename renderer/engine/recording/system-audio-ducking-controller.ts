@@ -61,3 +61,6 @@ export function createSystemAudioDuckingController(): SystemAudioDuckingControll
 
   return { acquire, release, getPlaybackActivity, shouldMute: shouldMuteSystemAudioWhileRecording };
 }
+
+/** Other applications are lowered once, whichever recording asked for it. */
+export const recordingAudioDucking = createSystemAudioDuckingController();
