@@ -8,6 +8,7 @@ export default defineConfig({
           name: "unit",
           include: ["{src,renderer,dev}/**/*.test.{ts,tsx}"],
           environment: "node",
+          setupFiles: ["dev/patient-waits.ts"],
           // Some start real programs, and the machine may be busy.
           testTimeout: 30_000,
         },

@@ -83,7 +83,7 @@ it.each([
     fail();
     await expect(stopped).rejects.toThrow(error);
 
-    await vi.waitFor(() => service.startSession("two", english), { timeout: 2000 });
+    await vi.waitFor(() => service.startSession("two", english));
     service.sendAudio("two", 1, SECOND);
     script.say({ type: "error", sessionId: "two", error: "again" });
     await vi.waitFor(() => expect(() => service.sendAudio("two", 2, SECOND)).toThrow("again"));

@@ -54,7 +54,7 @@ it.each([
   await expect(helper.request(command, {}, { timeoutMs })).rejects.toThrow(message);
   await expect(helper.request("echo")).rejects.toThrow("test is not running.");
 
-  await vi.waitUntil(() => helper.start(), { timeout: 5000 });
+  await vi.waitUntil(() => helper.start());
   const answer = await helper.request("echo", { text: "größer 🙂" }, { timeoutMs: 5000 });
   expect(answer.text).toBe("größer 🙂");
 });

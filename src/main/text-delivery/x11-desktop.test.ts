@@ -19,7 +19,7 @@ vi.mock("electron", () => ({
       });
       // The display hears of it a moment later, and a paste in between would find nothing.
       const readBack = () => spawnSync("xclip", ["-selection", "clipboard", "-o"]).stdout;
-      await vi.waitUntil(() => readBack().toString() === text, { timeout: 5000 });
+      await vi.waitUntil(() => readBack().toString() === text);
     },
   },
 }));
@@ -58,19 +58,16 @@ describe.skipIf(!hasDisplayServer)("on an X11 desktop", () => {
     try {
       // The listener says nothing when it is ready to hear: tap a key until it does. One that is down
       // already gives no second event.
-      await vi.waitUntil(
-        () => {
-          xdotool("keyup", "ctrl", "keydown", "ctrl");
-          return registerHotkey.getPressedGestureKeys().includes("Ctrl");
-        },
-        { timeout: 5000 },
-      );
+      await vi.waitUntil(() => {
+        xdotool("keyup", "ctrl", "keydown", "ctrl");
+        return registerHotkey.getPressedGestureKeys().includes("Ctrl");
+      });
       xdotool("keyup", "ctrl");
 
       chord("keydown");
       await delay(1000);
       chord("keyup");
-      await vi.waitUntil(() => received.length >= 2, { timeout: 5000 });
+      await vi.waitUntil(() => received.length >= 2);
       expect(gestures()).toEqual(["hold-dictation down", "hold-dictation up"]);
       expect(received[1]?.payload.pressDurationMs).toBeGreaterThan(950);
 
@@ -106,6 +103,6 @@ describe.skipIf(!hasDisplayServer)("on an X11 desktop", () => {
     const text = "Grüße, „Zoë“ 🙂\nzweite Zeile\n";
     const result = await pasteText(text, { polish: true });
     expect(result).toMatchObject({ success: true, insertedText: text });
-    await vi.waitFor(() => expect(readFileSync(received, "utf8")).toBe(text), { timeout: 5000 });
+    await vi.waitFor(() => expect(readFileSync(received, "utf8")).toBe(text));
   }, 20_000);
 });
