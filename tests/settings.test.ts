@@ -164,6 +164,11 @@ it("keeps what was changed on each page", async () => {
     shown.set(page, await readControls(computer, page));
   }
 
+  // What is unsaved neither holds the application up nor is kept.
+  await window.openPage("app");
+  await flip("app");
+  await computer.tovrin.shell.quit();
+  expect(await computer.tovrin.exited).toBe(0);
   await computer.tovrin.stop();
   const again = await startComputer(cloud, { home, env });
   const { window: reopened } = again;
