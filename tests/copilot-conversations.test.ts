@@ -208,6 +208,9 @@ it("draws on while a long answer streams in, and keeps its start in sight", asyn
       requestAnimationFrame(look);
     };
     requestAnimationFrame(look);
+    globalThis.longTasks = [];
+    new PerformanceObserver((list) => longTasks.push(...list.getEntries()))
+      .observe({ type: "longtask" });
   })()`);
   await ask("tell me everything about it");
   await waitFor(
@@ -215,13 +218,14 @@ it("draws on while a long answer streams in, and keeps its start in sight", asyn
     () => inPanel<boolean>(`!document.querySelector("main[aria-busy=true]")`),
     60_000,
   );
-  const { pauses, top } = await inPanel<{ pauses: number[]; top: number }>(`({
+  const { busy, pauses, top } = await inPanel<{ busy: number; pauses: number[]; top: number }>(`({
+    busy: Math.max(0, ...longTasks.map(({ duration }) => duration)),
     pauses,
     top: document.querySelector("[data-turn=assistant-1]").getBoundingClientRect().top,
   })`);
   expect(top).toBeLessThan(200);
   const longest = Math.round(Math.max(...pauses));
   console.info(`${pauses.length} frames, the longest pause between two of them ${longest} ms`);
-  // Whatever else this machine does may hold up a few of them.
-  expect(pauses.filter((pause) => pause > 100).length).toBeLessThan(pauses.length / 50);
+  // A machine that does much else may draw a frame late; the page itself must not hold it up.
+  expect(busy).toBeLessThan(100);
 });
