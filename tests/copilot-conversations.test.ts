@@ -191,6 +191,7 @@ it("loads and opens nothing that stands in an answer, and goes on", async () => 
 
 it("draws on while a long answer streams in, and keeps its start in sight", async () => {
   const paragraph = "Some *words* of a `long` answer, and a [link](https://example.com/#a).\n\n";
+  keepOutOfLogs(paragraph);
   const content = paragraph.repeat(220);
   cloud.script.answerNext({
     content,

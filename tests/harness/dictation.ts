@@ -63,12 +63,24 @@ export async function useTransport(
   await signInToSpeak({ cloud, tovrin });
 }
 
+/** What the service is told to answer are somebody's words too. A word or two may stand in any log. */
+function keepAnswersOutOfLogs({ script }: DevCloud): void {
+  const { answerNext } = script;
+  script.answerNext = (answer) => {
+    for (const text of [answer.transcript, answer.content]) {
+      if (text && text.split(" ").length > 2) keepOutOfLogs(text);
+    }
+    answerNext(answer);
+  };
+}
+
 /** Everything a dictation needs, ready for the first press: only the voice and the keys are played. */
 export async function startDictation(
   options: ShellOptions & { sentence?: string; wav?: Uint8Array; cloud?: DevCloud } = {},
 ): Promise<DictationRun> {
   const { sentence = "the meeting starts at ten in the morning", ...shellOptions } = options;
   const cloud = options.cloud ?? (await startDevCloud({ port: 0 }));
+  keepAnswersOutOfLogs(cloud);
   const desktop = await startDesktop();
   keepOutOfLogs(sentence);
   const microphone = join(desktop.folder, "microphone.wav");
