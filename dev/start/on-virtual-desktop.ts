@@ -33,6 +33,7 @@ const SAMPLE = [
 const SERVICE_MS = 221;
 const QUESTION = "what is on my screen";
 const PREVIEW_POLL_MS = 100;
+const ANSWER_PAUSE_MS = 500;
 /** A long recording on a slow machine. */
 const ANSWER_TIMEOUT_MS = 60_000;
 
@@ -96,17 +97,28 @@ async function showDictation(run: DictationRun, recording: Recording): Promise<v
   ]);
 }
 
-/** Until it is complete, the panel is busy with it. */
-const ANSWER = `document.querySelector("main[aria-busy=false] [role=log]")?.innerText ?? ""`;
+/** The question stands there first; empty until the answer has begun below it. */
+const CONVERSATION = `document.querySelector("[data-turn^=assistant]")?.innerText.trim()
+  ? document.querySelector("[role=log]").innerText
+  : ""`;
+
+/** Once it has stopped growing. */
+async function waitForAnswer({ tovrin }: DictationRun): Promise<string> {
+  let shown = "";
+  const hasEnded = async () => {
+    const before = shown;
+    await delay(ANSWER_PAUSE_MS);
+    shown = await tovrin.inPage<string>("copilot-panel", CONVERSATION);
+    return shown !== "" && shown === before;
+  };
+  await waitFor("an answer", hasEnded, ANSWER_TIMEOUT_MS);
+  return shown;
+}
 
 async function showQuestion(run: DictationRun, question: Recording): Promise<void> {
   say("Ctrl+Super+C is pressed, and the synthetic voice asks the copilot about that program.");
   await askCopilot(run, question);
-  const readAnswer = async () => {
-    if ((await readShownPhases(run)).at(-1) !== "idle") return false;
-    return (await run.tovrin.inPage<string>("copilot-panel", ANSWER)) || false;
-  };
-  const answer = await waitFor("an answer", readAnswer, ANSWER_TIMEOUT_MS);
+  const answer = await waitForAnswer(run);
   console.log(`\n  ${answer.replaceAll(/\n+/g, "\n  ")}\n`);
   await photograph(run, "copilot-panel", "copilot-panel");
 }
