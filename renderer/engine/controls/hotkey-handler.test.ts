@@ -17,6 +17,7 @@ vi.mock("./runtime-actions.ts", () => ({
 const toggleRecording = vi.mocked(actions.toggleRecording);
 const cancelQuickRecording = vi.mocked(actions.cancelQuickRecording);
 const setIndicatorState = vi.fn();
+const showDesktopNotification = vi.fn();
 const readRewriteFlag = vi.fn(async () => false);
 
 const setRecording = (isRecording: boolean) => setRuntimeField("isRecording", isRecording);
@@ -46,8 +47,10 @@ describe("engine hotkey handler", () => {
     readRewriteFlag.mockResolvedValue(false);
     vi.stubGlobal("api", {
       setIndicatorState,
+      showDesktopNotification,
       getOverlayTranscriptionImproveEnabled: readRewriteFlag,
     } as unknown as PageBridge);
+    showDesktopNotification.mockResolvedValue({ success: true });
     toggleRecording.mockImplementation(async (mode) => void setRecording(mode !== null));
     cancelQuickRecording.mockImplementation(() => void setRecording(false));
     setRecording(false);
@@ -66,6 +69,20 @@ describe("engine hotkey handler", () => {
     await send(holdUp(pressDurationMs));
     expect(cancelQuickRecording).toHaveBeenCalledTimes(ends === "cancel" ? 1 : 0);
     expect(toggleRecording).toHaveBeenCalledTimes(ends === "cancel" ? 1 : 2);
+  });
+
+  it("says so when somebody spoke while the last words were still being written", async () => {
+    const hold = async (isProcessing: boolean, pressDurationMs: number) => {
+      setRuntimeField("isProcessing", isProcessing);
+      await send(holdDown);
+      setRuntimeField("isProcessing", false);
+      await send(holdUp(pressDurationMs));
+    };
+    await hold(false, 5000);
+    await hold(true, 999);
+    expect(showDesktopNotification).not.toHaveBeenCalled();
+    await hold(true, 1000);
+    expect(showDesktopNotification).toHaveBeenCalledOnce();
   });
 
   it("shows the pill before the start is asked for", async () => {

@@ -9,12 +9,15 @@ import type {
 } from "../../../src/shared/native/hotkey-trigger.ts";
 import type { VoiceStartPlan } from "../../../src/shared/voice-capability/voice-start.ts";
 import { publishQuickStartingOverlayState } from "../pill/overlay-publication.ts";
+import { showRuntimeToast } from "../pill/toasts.ts";
 import { readControllerImproveWriting } from "../state/improve-writing.ts";
 import { isLatchTriggerContext } from "../state/recording-session.ts";
 import { decideHotkeyAction, type HotkeyActionDecision } from "./hotkey-behavior.ts";
 import { cancelQuickRecording, latchActiveRecording, toggleRecording } from "./runtime-actions.ts";
 
 const DUPLICATE_WINDOW_MS = 300;
+/** Whoever holds the key this long has said something. */
+const SPOKEN_HOLD_MS = 1000;
 
 /** A hotkey event as the control actions get it. */
 interface EngineHotkeyTrigger extends TriggerContext {
@@ -141,6 +144,8 @@ export function createEngineHotkeyHandler() {
   const startedOnDown = { "toggle-transcription": false, "toggle-copilot": false };
   let practice: OnboardingPractice = { feature: null, plan: null };
   let pendingStart: PendingStart | null = null;
+  /** The held key came down while the last words were still being written, and nobody listens. */
+  let isUnheard = false;
   let chain: Promise<unknown> = Promise.resolve();
   let lastEvent = { key: "", atMs: Number.NEGATIVE_INFINITY };
 
@@ -200,6 +205,19 @@ export function createEngineHotkeyHandler() {
     else if (isRecording()) await toggleRecording(requestedMode, trigger);
   }
 
+  function tellOfUnheardHold({ pressDurationMs }: EngineHotkeyTrigger): void {
+    const wasHeard = !isUnheard;
+    isUnheard = false;
+    if (wasHeard || Number(pressDurationMs) < SPOKEN_HOLD_MS) return;
+    showRuntimeToast({
+      title: "You were not heard",
+      message: "Tovrin was still writing your last words. Please say it again.",
+      variant: "warning",
+      dedupeKey: "recording:unheard_hold",
+      cooldownMs: 0,
+    });
+  }
+
   async function startFromPress(
     eventName: HotkeyEventName,
     eventTask: HotkeyTask,
@@ -248,6 +266,8 @@ export function createEngineHotkeyHandler() {
     if (isDuplicate(eventName, trigger)) return;
     const eventTask: HotkeyTask = eventName === "toggle-copilot" ? "copilot" : "transcription";
     const isDown = trigger.phase === "down";
+    if (isDown) isUnheard = getRuntimeField("isProcessing");
+    else tellOfUnheardHold(trigger);
     const latchGesture = isDown && trigger.latched ? trigger.gesture : "";
 
     if (latchGesture.startsWith("stop-latched-")) {
