@@ -28,8 +28,11 @@ export function startOggOpusEncoder(sampleRate: number): OggOpusEncoder {
     write: (audio) => take(writeCloudOpus({ sessionId, audio })),
     async finish() {
       try {
+        // Sent at once: messages keep their order, and the user waits.
+        const finished = finishCloudOpus({ sessionId });
+        finished.catch(() => {});
         if ((await Promise.all(steps)).includes(false)) throw new Error("The encoder stopped.");
-        const { audio } = await finishCloudOpus({ sessionId });
+        const { audio } = await finished;
         return audio ? new Blob([new Uint8Array(audio)], { type: "audio/ogg" }) : null;
       } catch {
         cancel();

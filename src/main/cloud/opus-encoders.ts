@@ -55,7 +55,8 @@ export function registerOpusEncoders(registry: Pick<IpcRegistry, "handle">): voi
       const drained = once(stdin, "drain").catch(() => {});
       await Promise.race([drained, encoder.encoded]);
     }
-    return { success: stdin.writable };
+    // Should the encoder have died meanwhile, there will be no file.
+    return { success: true };
   });
 
   registry.handle("cloud-opus-finish", async ({ sender: page }, { sessionId }) => {
