@@ -42,8 +42,12 @@ const counts = isQuick
   ? { dictations: 3, starts: 1, stretches: 3 }
   : { dictations: 50, starts: 50, stretches: 50 };
 const meeting = isQuick
-  ? { text: "Early in the morning the baker opens his shop.", startsAfterMs: 0 }
-  : { text: SPOKEN_TEXT, startsAfterMs: 60_000 };
+  ? {
+      text: "Early in the morning the baker opens his shop.",
+      startsAfterMs: 0,
+      lastsTwoHours: false,
+    }
+  : { text: SPOKEN_TEXT, startsAfterMs: 60_000, lastsTwoHours: true };
 const dropsMs = isQuick ? [1000] : [1000, 5000, 30_000];
 
 async function dictateForLong(run: BenchRun): Promise<void> {

@@ -60,11 +60,13 @@ async function hearTwoHours(run: MeetingRun): Promise<void> {
 export async function compareMeeting({
   text,
   startsAfterMs,
+  lastsTwoHours,
   count,
 }: {
   /** Spoken by the others while it is measured. */
   text: string;
   startsAfterMs: number;
+  lastsTwoHours: boolean;
   count: number;
 }): Promise<Row[]> {
   const run = await startMeetingRun();
@@ -85,8 +87,8 @@ export async function compareMeeting({
     await delay(startsAfterMs);
     const early = await measureWhileTheySpeak();
     const pressed = await repeat(count, () => pressToPill(run));
-    await hearTwoHours(run);
-    const late = await measureWhileTheySpeak();
+    if (lastsTwoHours) await hearTwoHours(run);
+    const late = lastsTwoHours && (await measureWhileTheySpeak());
     const typed = await repeat(count, () => typeLetter(run));
     await run.stopAndSave();
 
@@ -108,7 +110,7 @@ export async function compareMeeting({
     ];
     return [
       ...compare("Meeting", early, "the same application at rest", rest),
-      ...compare("Meeting after two hours", late, "at its beginning", early),
+      ...(late ? compare("Meeting after two hours", late, "at its beginning", early) : []),
       {
         what: "Press to pill during a meeting",
         unit: "ms",
