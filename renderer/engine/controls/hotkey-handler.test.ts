@@ -136,6 +136,17 @@ describe("engine hotkey handler", () => {
     expect(toggleRecording).toHaveBeenCalledTimes(1);
   });
 
+  it("ends a hands-free question with a plain press, when the key listener has lost its latch", async () => {
+    await send(latchCopilot, "toggle-copilot");
+    setRuntimeField("currentMode", "copilot");
+    vi.advanceTimersByTime(2000);
+    await send(holdDown);
+    expect(toggleRecording).toHaveBeenLastCalledWith(null, expect.anything());
+    await send(holdUp(100));
+    expect(toggleRecording).toHaveBeenCalledTimes(2);
+    expect(cancelQuickRecording).not.toHaveBeenCalled();
+  });
+
   it("a start that fails while capture runs still ends with the release of its key", async () => {
     toggleRecording.mockImplementationOnce(async () => {
       setRecording(true);

@@ -146,6 +146,8 @@ export function createEngineHotkeyHandler() {
   let pendingStart: PendingStart | null = null;
   /** The held key came down while the last words were still being written, and nobody listens. */
   let isUnheard = false;
+  /** The recording was made hands-free with keys: the next plain press ends it, whatever it is. */
+  let isLatchedByKeys = false;
   let chain: Promise<unknown> = Promise.resolve();
   let lastEvent = { key: "", atMs: Number.NEGATIVE_INFINITY };
 
@@ -270,6 +272,9 @@ export function createEngineHotkeyHandler() {
     else tellOfUnheardHold(trigger);
     const latchGesture = isDown && trigger.latched ? trigger.gesture : "";
 
+    const wasLatchedByKeys = isLatchedByKeys;
+    if (isDown) isLatchedByKeys = latchGesture.startsWith("latch-");
+
     if (latchGesture.startsWith("stop-latched-")) {
       startedOnDown[eventName] = false;
       const stopped = isRecording();
@@ -285,8 +290,11 @@ export function createEngineHotkeyHandler() {
     const action = decide(eventName, eventTask, trigger);
     if (action === "start") await startFromPress(eventName, eventTask, trigger);
     else if (action === "cancel") cancelQuickRecording();
-    else if (action === "stop" && isDown) await stopOrSwitch(eventTask, trigger, practice);
-    else if (action === "stop") await toggleRecording(null, trigger);
+    // The key listener forgets a latch when news of the last recording's end comes late. Its next
+    // press then looks like that of a dictation, and would turn a question into one.
+    else if (action === "stop" && isDown && !wasLatchedByKeys) {
+      await stopOrSwitch(eventTask, trigger, practice);
+    } else if (action === "stop") await toggleRecording(null, trigger);
   }
 
   /** A start can take seconds; a key that was only tapped must not open the microphone after them. */
