@@ -109,6 +109,12 @@ it.each([
       await page.screenshot({ path: join(PICTURES, `${view}-${colorScheme}-${width}.png`) });
     };
 
+    /** What opened it has the keys again once it is gone. */
+    const closeDialog = async () => {
+      await page.keyboard.press("Escape");
+      await page.locator("[role=dialog], [role=alertdialog]").waitFor({ state: "detached" });
+    };
+
     await reach(page, "Create account");
     await look("welcome", "Create account");
     await page.keyboard.press("Enter");
@@ -122,7 +128,7 @@ it.each([
     await look("dictation-menu", "Delete");
     await choose("Delete");
     await look("dictation-dialog", "Delete history entry?");
-    await page.keyboard.press("Escape");
+    await closeDialog();
 
     await reach(page, "Dictation");
     await reach(page, "Copilot", "ArrowRight");
@@ -133,12 +139,14 @@ it.each([
     await look("history", "Request #7");
     await press("Feedback");
     await look("history-feedback", "Cancel");
-    await page.keyboard.press("Escape");
+    await closeDialog();
     await press("Clear request history");
     await look("history-dialog", "Cancel");
-    await page.keyboard.press("Escape");
+    await closeDialog();
     await reach(page, "Requests", "Shift+Tab");
     await page.keyboard.press("ArrowRight");
+    // These tabs hand the focus on a moment later.
+    await expect.poll(() => nameOfFocus(page)).toBe("Meetings");
     await page.keyboard.press("Enter");
     await look("history-meetings", "Meeting #3");
 
@@ -155,7 +163,7 @@ it.each([
     await look("settings-reset", "Reset this page to defaults?");
     await press("Reset all settings across the app");
     await look("settings-reset-all", "Reset all settings?");
-    await page.keyboard.press("Escape");
+    await closeDialog();
 
     await press("Open user menu");
     await look("user-menu", "Sign out");
