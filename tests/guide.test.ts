@@ -26,7 +26,7 @@ it("plays the film with its captions, opens the help center, and no other addres
   await signIn(tovrin);
   await click("nav > button");
   await waitFor("the guide", () => inGuide<boolean>("film !== null"));
-  expect(await inGuide("guide.innerText")).toMatch(/Ctrl\+Win\n.*Ctrl\+Win\+C\n/s);
+  expect(await inGuide("guide.innerText")).toMatch(/Ctrl \+ Win\n.*Ctrl \+ Win \+ C\n/s);
   const isFilm = ({ path }: { path: string }) => path.startsWith("/marketing/");
   expect(cloud.received.requests.some(isFilm)).toBe(false);
 
