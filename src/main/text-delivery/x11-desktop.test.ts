@@ -9,16 +9,20 @@ import { connectEnginePage } from "../hotkeys/engine-page.fixture.ts";
 import { createNativeHotkeyRegistrar } from "../hotkeys/native-hotkey-registrar.ts";
 import { pasteText } from "./paste-text.ts";
 
+/** What blocks the thread keeps the test's own time-out from coming. */
+const LIMITED = { timeout: 10_000 };
+
 vi.mock("electron", () => ({
   app: { isPackaged: false, getAppPath: () => path.resolve("out/app") },
   clipboard: {
     writeText: async (text: string) => {
       execFileSync("xclip", ["-selection", "clipboard"], {
+        ...LIMITED,
         input: text,
         stdio: ["pipe", "ignore", "ignore"],
       });
       // The display hears of it a moment later, and a paste in between would find nothing.
-      const readBack = () => spawnSync("xclip", ["-selection", "clipboard", "-o"]).stdout;
+      const readBack = () => spawnSync("xclip", ["-selection", "clipboard", "-o"], LIMITED).stdout;
       await vi.waitUntil(() => readBack().toString() === text);
     },
   },
@@ -30,7 +34,7 @@ if (!hasDisplayServer) console.warn("Skipped: these tests press real keys and ne
 describe.skipIf(!hasDisplayServer)("on an X11 desktop", () => {
   const folder = mkdtempSync(path.join(tmpdir(), "x11-desktop-"));
   const started: ChildProcess[] = [];
-  const xdotool = (...args: string[]) => execFileSync("xdotool", args);
+  const xdotool = (...args: string[]) => execFileSync("xdotool", args, LIMITED);
 
   beforeAll(async () => {
     execFileSync("native/build");
@@ -97,7 +101,8 @@ describe.skipIf(!hasDisplayServer)("on an X11 desktop", () => {
       env: { ...process.env, LC_ALL: "C.UTF-8" },
     });
     started.push(window);
-    xdotool("search", "--sync", "--onlyvisible", "--class", "xterm");
+    const search = ["search", "--onlyvisible", "--class", "xterm"];
+    await vi.waitUntil(() => spawnSync("xdotool", search, LIMITED).status === 0);
     xdotool("mousemove", "50", "50");
 
     const text = "Grüße, „Zoë“ 🙂\nzweite Zeile\n";
