@@ -63,7 +63,7 @@ export async function startDesktop(): Promise<Desktop> {
   const field = page.locator("textarea");
   await field.waitFor();
   const xdotool = async (...args: string[]) => {
-    await run("xdotool", args, { env: { ...process.env, ...env } });
+    await run("xdotool", args, { env: { ...process.env, ...env }, timeout: 10_000 });
   };
   // Without a window manager nobody gives a window the keyboard. The search fails when one of the
   // short-lived windows that Chromium opens at its start goes while it looks.

@@ -96,13 +96,20 @@ describe.skipIf(!hasDisplayServer)("on an X11 desktop", () => {
     const received = path.join(folder, "received.txt");
     const pasteOnCtrlV =
       "XTerm.vt100.translations: #override Ctrl<Key>v: insert-selection(CLIPBOARD)";
-    const window = spawn("xterm", ["-u8", "-xrm", pasteOnCtrlV, "-e", `cat > '${received}'`], {
+    const openTerminal = () => {
+      const terminal = ["-u8", "-xrm", pasteOnCtrlV, "-e", `cat > '${received}'`];
       // A bare machine names no locale, and this terminal then knows only Latin letters.
-      env: { ...process.env, LC_ALL: "C.UTF-8" },
-    });
-    started.push(window);
+      const window = spawn("xterm", terminal, { env: { ...process.env, LC_ALL: "C.UTF-8" } });
+      started.push(window);
+      return window;
+    };
     const search = ["search", "--onlyvisible", "--class", "xterm"];
-    await vi.waitUntil(() => spawnSync("xdotool", search, LIMITED).status === 0);
+    let window = openTerminal();
+    await vi.waitUntil(() => {
+      // A busy machine has lost one at its start.
+      if (window.exitCode !== null) window = openTerminal();
+      return spawnSync("xdotool", search, LIMITED).status === 0;
+    });
     xdotool("mousemove", "50", "50");
 
     const text = "Grüße, „Zoë“ 🙂\nzweite Zeile\n";
