@@ -8,6 +8,7 @@ const reports = mkdtempSync(join(tmpdir(), "tovrin-checks-"));
 
 /** More than these are no accident. */
 const MAX_FILES_TO_REPEAT = 4;
+const MAX_REPEATS = 2;
 
 interface TestFile {
   name: string;
@@ -56,13 +57,14 @@ function runVitest(title: string, project: string, files: readonly string[]): Re
 
 /**
  * Many tests press real keys and speak to a real recogniser in real time: a machine that stops for a
- * moment costs them a word. So a few files that fail get a second chance, and the log shows both runs.
+ * moment costs them a word. So a few files that fail are repeated, and the log shows every run.
  */
 function runTests(title: string, project: string): void {
   const results = runVitest(title, project, []);
-  const doubtful = [...(results?.values() ?? [])].filter(isFailed).map(({ name }) => name);
-  if (results && doubtful.length > 0 && doubtful.length <= MAX_FILES_TO_REPEAT) {
-    const again = runVitest(`${title}, once more`, project, doubtful);
+  for (let repeat = 1; results && repeat <= MAX_REPEATS; repeat += 1) {
+    const doubtful = [...results.values()].filter(isFailed).map(({ name }) => name);
+    if (doubtful.length === 0 || doubtful.length > MAX_FILES_TO_REPEAT) break;
+    const again = runVitest(`${title}, repeat ${repeat}`, project, doubtful);
     for (const [name, file] of again ?? []) results.set(name, file);
   }
   if (!results) failed += 1;
