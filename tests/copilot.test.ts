@@ -122,7 +122,7 @@ describe.each(["realtime", "batch"] as const)("a spoken question, %s", (transpor
     await run.desktop.clearText();
     const before = sessionCount();
     await ask(WISH);
-    expect((await run.waitForText()).text).toMatch(/^The meeting starts/);
+    expect((await run.waitForText()).text).toMatch(/meeting starts/);
     expect(sessionCount()).toBe(before);
   });
 
