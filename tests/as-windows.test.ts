@@ -59,10 +59,11 @@ test("selected words are read, copied and kept when text is put behind them", as
   });
 
   const { hwnd } = await ask("context-reader", "active_window");
-  expect(await ask("text-writer", "activate_window", { hwnd })).toMatchObject({ success: true });
+  // Asked for a window that isn't there, the display may take the focus from the one in front.
   expect(await ask("text-writer", "activate_window", { hwnd: "1" })).toMatchObject({
     success: false,
   });
+  expect(await ask("text-writer", "activate_window", { hwnd })).toMatchObject({ success: true });
   expect(await ask("text-writer", "paste_insert", { expectedHwnd: "1" })).toMatchObject({
     sent: false,
   });
