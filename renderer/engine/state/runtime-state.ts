@@ -119,12 +119,6 @@ const engineFields = {
   set cleanupRules(value: RuntimeAdapterStore["cleanupRules"]) {
     setRuntimeField("cleanupRules", value);
   },
-  get userContextProfile() {
-    return getRuntimeField("userContextProfile");
-  },
-  set userContextProfile(value: RuntimeAdapterStore["userContextProfile"]) {
-    setRuntimeField("userContextProfile", value);
-  },
   get currentMode() {
     return getRuntimeField("currentMode");
   },

@@ -152,7 +152,8 @@ export function createSettingsDraftController(sections: Sections) {
       key: Section,
       changes: Partial<SettingsDraft<Section>>,
     ): void {
-      show(key, sectionOf(key).normalize({ ...Object(getDraft(key)), ...changes }));
+      const draft = { ...Object(getDraft(key)), ...changes };
+      show(key, sectionOf(key).normalize?.(draft) ?? draft);
     },
     discard,
     clearAccountDrafts(): void {

@@ -1,5 +1,5 @@
 import { type PublicAuthState, signedOutAuthState } from "../cloud/account.ts";
-import type { AppConfig, CleanupRules, UserContext } from "../settings/app-config.ts";
+import type { AppConfig, CleanupRules } from "../settings/app-config.ts";
 import type { RuntimePolicy } from "../settings/runtime-policy.ts";
 import type { VoiceSessionTask } from "./voice-types.ts";
 
@@ -9,7 +9,6 @@ export interface RuntimeAdapterStore {
   runtimePolicy: RuntimePolicy | null;
   authState: PublicAuthState;
   cleanupRules: CleanupRules | null;
-  userContextProfile: UserContext | null;
   isRecording: boolean;
   isProcessing: boolean;
   currentMode: VoiceSessionTask;
@@ -32,7 +31,6 @@ export const runtimeState: RuntimeAdapterStore = {
   runtimePolicy: null,
   authState: { ...signedOutAuthState(), lastRefreshError: "" },
   cleanupRules: null,
-  userContextProfile: null,
   isRecording: false,
   isProcessing: false,
   currentMode: "transcription",
@@ -78,7 +76,6 @@ export function readRuntimeAdapterSnapshot(
     runtimePolicy: store?.runtimePolicy ?? null,
     authState: store?.authState ?? { ...signedOutAuthState(), lastRefreshError: "" },
     cleanupRules: store?.cleanupRules ?? null,
-    userContextProfile: store?.userContextProfile ?? null,
     isRecording: Boolean(store?.isRecording),
     isProcessing: Boolean(store?.isProcessing),
     currentMode: store?.currentMode?.trim() ? store.currentMode : "transcription",

@@ -65,7 +65,6 @@ export const cleanupSection: SettingsSection<CleanupEditorDraft> = {
     otherInstructions: clampInstructions(cleanupRules.otherInstructions),
     replaceRules: dedupeDashRows(cleanupRules.replace.flatMap(toEditorReplaceRows)),
   }),
-  normalize: (draft) => draft,
   save: (draft, { cleanupRules }) =>
     bridge().saveCleanupRules({
       fillerWords: cleanupRules.fillerWords,

@@ -8,7 +8,6 @@ export const copilotSection: SettingsSection<AppSection["copilot"]> = {
     includeScreenshot: copilot.includeScreenshot,
     openChatByDefaultOnHotkey: copilot.openChatByDefaultOnHotkey,
   }),
-  normalize: (draft) => draft,
   save: (draft) => bridge().saveConfig({ app: { copilot: draft } }),
   onShown: ({ includeScreenshot }) =>
     useCopilotRunTogglesStore

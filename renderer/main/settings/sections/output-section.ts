@@ -7,6 +7,5 @@ export const outputSection: SettingsSection<OutputSettings> = {
     paste: output.paste !== false,
     clipboard: output.clipboard !== false,
   }),
-  normalize: (draft) => draft,
   save: (draft) => bridge().saveConfig({ output: draft }),
 };

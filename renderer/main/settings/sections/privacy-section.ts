@@ -8,6 +8,5 @@ export const privacySection: SettingsSection<AppSection["privacy"]> = {
     persistAudio: privacy.persistAudio,
     persistScreenshots: privacy.persistScreenshots,
   }),
-  normalize: (draft) => draft,
   save: (draft) => bridge().saveConfig({ app: { privacy: draft } }),
 };

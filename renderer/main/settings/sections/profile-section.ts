@@ -7,7 +7,6 @@ import type { SettingsSection } from "../settings-section.ts";
 /** The draft is the text as it was typed, spaces and all: only what is sent gets trimmed and cut. */
 export const profileSection: SettingsSection<UserContext> = {
   project: ({ userContext }) => normalizeUserContext(userContext),
-  normalize: (draft) => draft,
   async save(draft) {
     if (!getRuntimeAuthState().entitlements.preferencesAccess) {
       throw new Error("Sign in to manage cloud user preferences.");
