@@ -136,12 +136,13 @@ export function trackForegroundWindow(): () => void {
 }
 
 export function useForegroundWindowTracker(): void {
+  const isNeeded = useCopilotPanelStore((panel) => panel.hadSession && panel.phase !== "loading");
   const activeTabId = useCopilotPanelStore((panel) => panel.activeTabId);
   const phase = useCopilotPanelStore((panel) => panel.phase);
   const refreshToken = useCopilotPanelStore((panel) => panel.selectedTextRefreshToken);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of these has it look afresh
   useEffect(
-    () => (phase === "loading" ? undefined : trackForegroundWindow()),
-    [activeTabId, phase, refreshToken],
+    () => (isNeeded ? trackForegroundWindow() : undefined),
+    [isNeeded, activeTabId, phase, refreshToken],
   );
 }

@@ -25,6 +25,8 @@ type CopilotPanelStore = TabFields &
   OpenTabs & {
     /** The stored chats were read, or can't be. Saving before that would delete them. */
     tabsHydrated: boolean;
+    /** Until its first session the panel is hidden, though its page counts as visible. */
+    hadSession: boolean;
   };
 
 function withOpenTabFields(open: OpenTabs): TabFields & OpenTabs {
@@ -36,6 +38,7 @@ function withOpenTabFields(open: OpenTabs): TabFields & OpenTabs {
 export const useCopilotPanelStore = create<CopilotPanelStore>(() => ({
   ...withOpenTabFields(onlyBlankTab(0)),
   tabsHydrated: false,
+  hadSession: false,
 }));
 
 const { getState, setState } = useCopilotPanelStore;
@@ -74,7 +77,8 @@ export function patchSession(sessionId: number, changes: Partial<TabFields>): bo
 
 /** Answers the id of the new tab, which is then the open one. */
 export function createSessionTab(sessionId: number): string {
-  setState(withOpenTabFields(withSessionTab(getState(), sessionId, Date.now())));
+  const open = withSessionTab(getState(), sessionId, Date.now());
+  setState({ ...withOpenTabFields(open), hadSession: true });
   return getState().activeTabId;
 }
 
