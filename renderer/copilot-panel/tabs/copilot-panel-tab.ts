@@ -162,7 +162,7 @@ export function hasContent(tab: CopilotPanelTab): boolean {
   );
 }
 
-/** Never used: it gives way to the next conversation. */
+/** Nothing was ever in it. */
 export function isBlankTab(tab: CopilotPanelTab): boolean {
   return (
     !hasContent(tab) &&
@@ -183,4 +183,11 @@ export function isReusableBlankTab(tab: CopilotPanelTab): boolean {
     !tab.isSubmitting &&
     tab.streamState === "idle"
   );
+}
+
+/** Nobody said, typed or added anything here: it gives way to the next conversation. */
+export function isUnusedTab(tab: CopilotPanelTab): boolean {
+  const hasAddedPictures =
+    tab.screenshotCaptureInFlight || tab.screenshots.length > tab.defaultScreenshots.length;
+  return isBlankTab(tab) || (isReusableBlankTab(tab) && !hasAddedPictures);
 }

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { createTab } from "./copilot-panel-tab.ts";
+import { type CapturedScreenshot, createTab, type TabFields } from "./copilot-panel-tab.ts";
 import {
   findReusableBlankTab,
   type OpenTabs,
@@ -10,10 +10,15 @@ import {
   withStoredTabs,
 } from "./open-tabs.ts";
 
-/** One letter per tab, "_" for a blank one; the open tab stands in brackets. */
+const FIELDS: Record<string, Partial<TabFields>> = {
+  _: {},
+  "?": { phase: "review", sessionId: 3 },
+};
+
+/** One letter per tab, "_" for a blank one, "?" for a question still to be written; the open tab stands in brackets. */
 function tabs(row: string): OpenTabs {
   const ids = row.replace(/[[\]]/g, "").split("");
-  const open = ids.map((id) => createTab(id, 1, id === "_" ? {} : { transcriptRaw: id }));
+  const open = ids.map((id) => createTab(id, 1, FIELDS[id] ?? { transcriptRaw: id }));
   return openTabsOf(open, /\[(.)\]/.exec(row)?.[1] ?? "");
 }
 
@@ -35,6 +40,9 @@ it.each([
   ["a[_]b", "a[_]b"],
   ["abcd[_]", "ab[_]cd"],
   ["_[a]b", "ab[+]"],
+  // So are questions that nobody has written a word of.
+  ["a[?]b", "a[?]b"],
+  ["?[a]b", "ab[+]"],
 ])("a new session turns %s into %s", (before, after) => {
   const open = withSessionTab(tabs(before), 7, 5);
   expect(row(open)).toBe(after);
@@ -74,6 +82,12 @@ describe("stored chats", () => {
     expect(row(open)).toBe("[a]xy");
     expect(open.tabsById.a?.transcriptRaw).toBe("a");
   });
+});
+
+it("leaves a question alone to which somebody has added a picture", () => {
+  const screenshots = [{ sourceId: "window:7:0" } as CapturedScreenshot];
+  const question = createTab("q", 1, { phase: "review", sessionId: 3, screenshots });
+  expect(row(withSessionTab(openTabsOf([question], "q"), 7, 5))).toBe("q[+]");
 });
 
 it("offers an opened question without a word in it for the next one", () => {

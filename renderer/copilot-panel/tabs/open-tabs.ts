@@ -4,6 +4,7 @@ import {
   hasContent,
   isBlankTab,
   isReusableBlankTab,
+  isUnusedTab,
 } from "./copilot-panel-tab.ts";
 
 // Each of these answers the whole next state, so that nobody sees a change half done.
@@ -72,12 +73,12 @@ function replaceActive(
   return [...visible.toSpliced(slot, 1, tab), ...displaced, ...history];
 }
 
-/** A tab for a new session, which is then the open one. An open blank tab is used up for it. */
+/** A tab for a new session, which is then the open one. Tabs that nobody used make room for it. */
 export function withSessionTab(open: OpenTabs, sessionId: number, now: number): OpenTabs {
   const active = open.tabsById[open.activeTabId];
-  const used = tabsInOrder(open).filter((tab) => !isBlankTab(tab));
+  const used = tabsInOrder(open).filter((tab) => !isUnusedTab(tab));
   const { visible, history } = splitVisibleTabs(used);
-  if (active && isBlankTab(active)) {
+  if (active && isUnusedTab(active)) {
     const tab = { ...createTab(active.tabId, active.createdAt, { sessionId }), updatedAt: now };
     const slot = Math.min(open.tabOrder.indexOf(active.tabId), VISIBLE_TABS - 1);
     return openTabsOf(used.toSpliced(slot, 0, tab), tab.tabId);
