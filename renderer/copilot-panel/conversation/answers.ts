@@ -13,7 +13,12 @@ import {
   useCopilotPanelStore,
 } from "../tabs/copilot-panel-store.ts";
 import type { AnswerTurn, TabFields } from "../tabs/copilot-panel-tab.ts";
-import { appendAnswerDelta, applyFinalAnswer, latestAnswerLength } from "./conversation-turns.ts";
+import {
+  appendAnswerDelta,
+  applyFinalAnswer,
+  latestAnswerLength,
+  takeBackQuestion,
+} from "./conversation-turns.ts";
 import { focusFollowupInputWhenIdle } from "./question-inputs.ts";
 
 const { getState } = useCopilotPanelStore;
@@ -73,6 +78,7 @@ function receiveResult(result: PanelLlmResult): void {
     phase: "result",
     transport: normalizeCopilotTransport(result.transport),
     streamState: "idle",
+    ...(result.success ? {} : takeBackQuestion(tab)),
   });
   logPanelDiagnostic("panel-llm-result applied", {
     sessionId,

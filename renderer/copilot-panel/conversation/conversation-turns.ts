@@ -1,4 +1,4 @@
-import type { AnswerTurn, ConversationTurn } from "../tabs/copilot-panel-tab.ts";
+import type { AnswerTurn, ConversationTurn, TabFields } from "../tabs/copilot-panel-tab.ts";
 
 type Turns = readonly ConversationTurn[];
 
@@ -14,9 +14,20 @@ export function appendAnswerDelta(turns: Turns, text: string): ConversationTurn[
   return [...turns, { ...answer, content: text }];
 }
 
-/** What has streamed in gives way to the complete answer. */
+/** What has streamed in gives way to the complete answer. A failure leaves it: it is being read. */
 export function applyFinalAnswer(turns: Turns, answer: AnswerTurn): ConversationTurn[] {
-  return isAnswer(turns.at(-1)) ? turns.with(-1, answer) : [...turns, answer];
+  const last = turns.at(-1);
+  const isReplaced = isAnswer(last) && (answer.errorMessage === null || last.content === "");
+  return isReplaced ? turns.with(-1, answer) : [...turns, answer];
+}
+
+/** The words of a question that got no answer at all go back into the input, to be sent again. */
+export function takeBackQuestion({
+  conversationHistory,
+  followupInput,
+}: TabFields): Partial<TabFields> {
+  const last = conversationHistory.at(-1);
+  return last?.role === "user" && !followupInput.trim() ? { followupInput: last.text } : {};
 }
 
 export function latestAnswerLength(turns: Turns): number {

@@ -156,7 +156,7 @@ it("frees the input after a refusal, and tells a failure once", async () => {
   refused.reply?.({ success: false, error: "Sign in to use Copilot chat." });
   await refused.done;
   expect(read()).toEqual(["? One", expect.stringMatching(/^Sign in required\. /)]);
-  expect(getState().isSubmitting).toBe(false);
+  expect(getState()).toMatchObject({ isSubmitting: false, followupInput: "One" });
 
   // The failure comes as a result and as the reply, and the next question is asked in between.
   const failed = await ask("Two");
@@ -173,6 +173,20 @@ it("frees the input after a refusal, and tells a failure once", async () => {
   await next.done;
   expect(read()?.at(-1)).toBe("Long");
   expect(getState().isSubmitting).toBe(false);
+});
+
+it("keeps what came of an answer that failed, and gives back a question that got none", () => {
+  controller.open({});
+  void handleSubmit("Why?", false);
+  controller.result(1, { success: false, errorMessage: "Offline." });
+  expect(read()).toEqual(["? Why?", "Offline."]);
+  expect(getState().followupInput).toBe("Why?");
+
+  void handleSubmit(getState().followupInput, true);
+  controller.delta(1, "Half of");
+  controller.result(1, { success: false, errorMessage: "Too slow." });
+  expect(read()?.slice(2)).toEqual(["? Why?", "Half of", "Too slow."]);
+  expect(getState().followupInput).toBe("");
 });
 
 it("answers a question in a stored chat there, and in no other", async () => {

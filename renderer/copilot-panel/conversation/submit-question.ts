@@ -6,6 +6,7 @@ import { isCapturing } from "../context/screenshot-selection.ts";
 import { patchTab, useCopilotPanelStore } from "../tabs/copilot-panel-store.ts";
 import type { ConversationTurn, CopilotPanelTab, QuestionTurn } from "../tabs/copilot-panel-tab.ts";
 import { saveTabsNow } from "../tabs/tab-persistence.ts";
+import { takeBackQuestion } from "./conversation-turns.ts";
 import { EMPTY_HISTORY_SEED } from "./history-seed.ts";
 import { focusFollowupInputWhenIdle } from "./question-inputs.ts";
 import { openSessionForStoredChat } from "./stored-chat-session.ts";
@@ -66,6 +67,7 @@ function endIfUnanswered(tabId: string, question: QuestionTurn, errorMessage: st
     isSubmitting: false,
     phase: "result",
     streamState: "idle",
+    ...(errorMessage ? takeBackQuestion(tab) : {}),
   });
   if (tabId === getState().activeTabId) focusFollowupInputWhenIdle();
 }
