@@ -221,7 +221,24 @@ it("keeps three chats in reach and the others in a menu", async () => {
   await page.getByText("remove 3 other chats").waitFor();
   await page.getByRole("button", { name: "Clear chats" }).click();
   await expect.poll(tabs).toEqual(["Chat 3"]);
+  await expect.poll(() => focusedName(page)).toBe("Follow-up question");
+
+  await page.getByRole("button", { name: "Close Chat 3" }).click();
+  await page.keyboard.press("Enter");
+  expect(await panel.callsOf("copilotChatOpenPanel")).toHaveLength(1);
   await page.close();
+});
+
+it("looks at no window before it was opened, also with chats of last time", async () => {
+  const old = { tabId: "old", title: "Old", phase: "result", transcriptRaw: "Old" };
+  const snapshot = { activeTabId: "old", tabOrder: ["old"], tabsById: { old } };
+  const panel = await openPanel({ copilotRepositoryCommand: { success: true, snapshot } });
+  await panel.page.getByRole("tab", { name: "Old" }).waitFor();
+  await panel.page.waitForTimeout(100);
+  expect(await panel.callsOf("getActiveWindowInfo")).toEqual([]);
+  await panel.openSession(1);
+  await expect.poll(() => panel.callsOf("getActiveWindowInfo")).not.toEqual([]);
+  await panel.page.close();
 });
 
 it("has nothing that bars anybody, with the picker and the dialog open too", async () => {

@@ -9,6 +9,7 @@ import { CopilotResultView } from "./conversation/result-view.tsx";
 import { useForegroundWindowTracker } from "./foreground-tracker.ts";
 import { CopilotTabStrip } from "./frame/copilot-tab-strip.tsx";
 import { CopilotPanelTitleBar } from "./frame/panel-title-bar.tsx";
+import { NoChatView } from "./no-chat-view.tsx";
 import { CopilotReviewView } from "./review-view.tsx";
 import { useCopilotPanelSessionIntake } from "./session-intake.ts";
 import { useCopilotPanelStore } from "./tabs/copilot-panel-store.ts";
@@ -49,6 +50,7 @@ export function CopilotPanelApp() {
       <CopilotPanelTitleBar />
       <CopilotTabStrip />
       <main aria-busy={isSubmitting} className="flex min-h-0 flex-1 flex-col">
+        <NoChatView />
         <CopilotReviewView hidden={phase !== "review"} />
         <CopilotResultView hidden={phase !== "result"} />
       </main>

@@ -2,6 +2,7 @@ import { clsx } from "clsx";
 import { SquarePen, X } from "lucide-react";
 import type { KeyboardEvent } from "react";
 import { FOCUS_RING } from "../../ui/focus-ring.ts";
+import { focusQuestionInput } from "../conversation/question-inputs.ts";
 import { IconButton } from "../icon-button.tsx";
 import { closeTab, switchTab, useCopilotPanelStore } from "../tabs/copilot-panel-store.ts";
 import { hasAnyTabContent, splitVisibleTabs } from "../tabs/open-tabs.ts";
@@ -55,7 +56,10 @@ function ConversationTab({ tabId, onKeyDown }: TabProps) {
       <IconButton
         name={`Close ${summary.title}`}
         title="Close conversation"
-        onClick={() => closeTab(tabId)}
+        onClick={() => {
+          closeTab(tabId);
+          focusQuestionInput();
+        }}
         className={clsx(
           "absolute top-1 right-1 size-5 [&_svg]:size-3",
           // Over the end of the title, which needs the room while nobody points at it.
