@@ -35,7 +35,7 @@ const SHAPES: { readonly [Member in string]?: Shape } = {
   overlayReportInteractionRegion: orEmptyRecord,
   overlayPreviewReportContentHeight: orEmptyRecord,
   invokeEngine: (name, args = []) => [{ name, args }],
-  clearNativeHotkeyLatchState: (reason) => [text(reason)],
+  clearNativeHotkeyLatchState: (reason, lastHotkeyAtMs) => [text(reason), lastHotkeyAtMs],
   setNativeHotkeyLatchState: (mode, reason) => [{ mode: latchMode(mode), reason: text(reason) }],
 };
 

@@ -197,7 +197,7 @@ export function createTranscriptionControlActions({
     const availability = getCopilotAvailability(plan);
     if (availability.available) return true;
     if (isFreshDictationPrefixForCopilot(trigger)) {
-      bridge().clearNativeHotkeyLatchState?.("copilot-unavailable");
+      bridge().clearNativeHotkeyLatchState?.("copilot-unavailable", state.lastHotkeyAtMs);
       stopRecordingWithIntent("cancel");
       notifyCopilotUnavailable(availability);
       return false;

@@ -5,6 +5,7 @@ import type {
   HotkeyEventName,
   HotkeyTriggerPayload,
 } from "../../../src/shared/native/hotkey-trigger.ts";
+import { state } from "../state/runtime-state.ts";
 import { createEngineHotkeyHandler } from "./hotkey-handler.ts";
 import * as actions from "./runtime-actions.ts";
 
@@ -18,6 +19,7 @@ const toggleRecording = vi.mocked(actions.toggleRecording);
 const cancelQuickRecording = vi.mocked(actions.cancelQuickRecording);
 const setIndicatorState = vi.fn();
 const showDesktopNotification = vi.fn();
+const clearLatch = vi.fn();
 const readRewriteFlag = vi.fn(async () => false);
 
 const setRecording = (isRecording: boolean) => setRuntimeField("isRecording", isRecording);
@@ -48,6 +50,7 @@ describe("engine hotkey handler", () => {
     vi.stubGlobal("api", {
       setIndicatorState,
       showDesktopNotification,
+      clearNativeHotkeyLatchState: clearLatch,
       getOverlayTranscriptionImproveEnabled: readRewriteFlag,
     } as unknown as PageBridge);
     showDesktopNotification.mockResolvedValue({ success: true });
@@ -139,6 +142,7 @@ describe("engine hotkey handler", () => {
   it("ends a hands-free question with a plain press, when the key listener has lost its latch", async () => {
     await send(latchCopilot, "toggle-copilot");
     setRuntimeField("currentMode", "copilot");
+    state.overlayRecordingLatched = true;
     vi.advanceTimersByTime(2000);
     await send(holdDown);
     expect(toggleRecording).toHaveBeenLastCalledWith(null, expect.anything());
@@ -185,7 +189,9 @@ describe("engine hotkey handler", () => {
     "while the $practised practice is blocked, its keys start nothing",
     async ({ practised, copilotStarts }) => {
       handler.setOnboardingPractice(practised, null);
-      await send(holdDown);
+      await send({ ...holdDown, triggeredAtMs: 5 });
+      // Else the key listener would take the next press for a stop.
+      expect(clearLatch).toHaveBeenCalledExactlyOnceWith("practice-blocked", 5);
       expect(setIndicatorState).not.toHaveBeenCalled();
       expect(toggleRecording).not.toHaveBeenCalled();
       await send(latchCopilot, "toggle-copilot");

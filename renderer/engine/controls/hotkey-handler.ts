@@ -1,6 +1,7 @@
 import type { OnboardingPracticeFeature } from "../../../src/shared/engine/engine-commands.ts";
 import { getRuntimeField, setRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
 import type { TriggerContext, VoiceSessionTask } from "../../../src/shared/engine/voice-types.ts";
+import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type {
   HotkeyEventName,
   HotkeyPhase,
@@ -12,6 +13,7 @@ import { publishQuickStartingOverlayState } from "../pill/overlay-publication.ts
 import { showRuntimeToast } from "../pill/toasts.ts";
 import { readControllerImproveWriting } from "../state/improve-writing.ts";
 import { isLatchTriggerContext } from "../state/recording-session.ts";
+import { state } from "../state/runtime-state.ts";
 import { decideHotkeyAction, type HotkeyActionDecision } from "./hotkey-behavior.ts";
 import { cancelQuickRecording, latchActiveRecording, toggleRecording } from "./runtime-actions.ts";
 
@@ -146,8 +148,6 @@ export function createEngineHotkeyHandler() {
   let pendingStart: PendingStart | null = null;
   /** The held key came down while the last words were still being written, and nobody listens. */
   let isUnheard = false;
-  /** The recording was made hands-free with keys: the next plain press ends it, whatever it is. */
-  let isLatchedByKeys = false;
   let chain: Promise<unknown> = Promise.resolve();
   let lastEvent = { key: "", atMs: Number.NEGATIVE_INFINITY };
 
@@ -229,7 +229,11 @@ export function createEngineHotkeyHandler() {
     const isPractised = practisedTask === eventTask;
     // A copilot shortcut begins with the dictation's keys: while the practice is blocked, these
     // would record all the same.
-    if (!practice.plan && (isPractised || practice.feature === "copilot")) return;
+    if (!practice.plan && (isPractised || practice.feature === "copilot")) {
+      // The key listener may have latched itself, and would take the next press for a stop.
+      bridge().clearNativeHotkeyLatchState?.("practice-blocked", state.lastHotkeyAtMs);
+      return;
+    }
     if (!isBusy()) {
       publishQuickStartingOverlayState(eventTask, { latched: isLatchTriggerContext(trigger) });
     }
@@ -265,15 +269,13 @@ export function createEngineHotkeyHandler() {
     eventName: HotkeyEventName,
     trigger: EngineHotkeyTrigger,
   ): Promise<void> {
+    state.lastHotkeyAtMs = trigger.triggeredAtMs;
     if (isDuplicate(eventName, trigger)) return;
     const eventTask: HotkeyTask = eventName === "toggle-copilot" ? "copilot" : "transcription";
     const isDown = trigger.phase === "down";
     if (isDown) isUnheard = getRuntimeField("isProcessing");
     else tellOfUnheardHold(trigger);
     const latchGesture = isDown && trigger.latched ? trigger.gesture : "";
-
-    const wasLatchedByKeys = isLatchedByKeys;
-    if (isDown) isLatchedByKeys = latchGesture.startsWith("latch-");
 
     if (latchGesture.startsWith("stop-latched-")) {
       startedOnDown[eventName] = false;
@@ -290,9 +292,9 @@ export function createEngineHotkeyHandler() {
     const action = decide(eventName, eventTask, trigger);
     if (action === "start") await startFromPress(eventName, eventTask, trigger);
     else if (action === "cancel") cancelQuickRecording();
-    // The key listener forgets a latch when news of the last recording's end comes late. Its next
-    // press then looks like that of a dictation, and would turn a question into one.
-    else if (action === "stop" && isDown && !wasLatchedByKeys) {
+    // The key listener forgets its latch when it starts anew, and after a wake. Its next press then
+    // looks like that of a dictation, and would turn a hands-free question into one.
+    else if (action === "stop" && isDown && !state.overlayRecordingLatched) {
       await stopOrSwitch(eventTask, trigger, practice);
     } else if (action === "stop") await toggleRecording(null, trigger);
   }

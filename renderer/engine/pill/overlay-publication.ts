@@ -202,7 +202,7 @@ export function stopOverlayWaveformLevelMonitor(): boolean {
 
 /** What the key listener and the controller were told about one recording only. */
 export function resetQuickRecordingOverlayOptions(): void {
-  bridge().clearNativeHotkeyLatchState?.("recording-ended");
+  bridge().clearNativeHotkeyLatchState?.("recording-ended", state.lastHotkeyAtMs);
   recordingLifecycle.setStopIntent("process");
   applyImproveWriting(getEffectiveImproveWritingFromRuntimeConfig());
 }

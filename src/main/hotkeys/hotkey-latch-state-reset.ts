@@ -7,8 +7,8 @@ export function registerHotkeyLatchStateReset(options: {
   registerHotkey: Pick<HotkeyRegistrar, "clearLatchedState" | "setLatchedState">;
 }): void {
   const { registry, registerHotkey } = options;
-  registry.on("hotkeys-clear-latched-state", (_sender, reason) => {
-    registerHotkey.clearLatchedState(typeof reason === "string" ? reason : "");
+  registry.on("hotkeys-clear-latched-state", (_sender, reason, lastHotkeyAtMs) => {
+    registerHotkey.clearLatchedState(reason, lastHotkeyAtMs);
   });
   registry.on("hotkeys-set-latched-state", (_sender, request) => {
     const mode = request?.mode;

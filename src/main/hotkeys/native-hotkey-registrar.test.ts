@@ -141,19 +141,32 @@ it.each([
   expect(sent.every(({ channel, payload }) => channel === payload.event)).toBe(true);
 });
 
+const NEXT_PRESS = "5000+Ctrl 5000+Meta 6000-Ctrl 6000-Meta";
 it.each([
-  ["a hold", `${PRESS}100-Ctrl`, "1000-Meta", ["up"]],
-  ["a tap", `${PRESS}100-Ctrl 100-Meta`, "", ["up"]],
-  ["a latch", LATCHED, "5000+Ctrl 5000+Meta 6000-Ctrl 6000-Meta", ["down", "up"]],
-])("hears late that the recording before %s has ended", (_name, before, after, phases) => {
+  ["goes on with a hold", `${PRESS}100-Ctrl`, 10, "1000-Meta", ["up hold-dictation"]],
+  ["goes on with a tap", `${PRESS}100-Ctrl 100-Meta`, 10, "", ["up hold-dictation"]],
+  [
+    "keeps a latch that the engine has yet to hear of",
+    LATCHED,
+    10,
+    NEXT_PRESS,
+    ["down stop-latched-dictation"],
+  ],
+  [
+    "forgets the latch of that recording",
+    LATCHED,
+    100,
+    NEXT_PRESS,
+    ["down hold-dictation", "up hold-dictation"],
+  ],
+])("%s when a recording has ended", (_name, before, lastHotkeyAtMs, after, expected) => {
   const { registrar, sent, press } = startRegistrar();
   press(before);
   sent.length = 0;
-  registrar.clearLatchedState("recording-ended");
+  registrar.clearLatchedState("recording-ended", START_MS + lastHotkeyAtMs);
   press(after);
   vi.advanceTimersByTime(1000);
-  expect(sent.map(({ payload }) => payload.phase)).toEqual(phases);
-  expect(sent.every(({ payload }) => payload.gesture === "hold-dictation")).toBe(true);
+  expect(sent.map(({ payload }) => `${payload.phase} ${payload.gesture}`)).toEqual(expected);
 });
 
 it("ends a hold whose last letter key never came up", () => {

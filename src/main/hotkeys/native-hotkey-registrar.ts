@@ -42,7 +42,8 @@ type BaseGesture = {
 export type HotkeyRegistrar = {
   (config: AppConfig): void;
   stop(): void;
-  clearLatchedState(reason?: string): void;
+  /** A latch that is newer than `lastHotkeyAtMs` stays. */
+  clearLatchedState(reason?: string, lastHotkeyAtMs?: number): void;
   /** An empty mode means no latch. */
   setLatchedState(mode: HotkeyLatchMode | "", reason?: string): void;
   resetInputState(reason?: string): void;
@@ -89,6 +90,7 @@ export function createNativeHotkeyRegistrar(
   /** Armed by the press that ends a latched recording; sent when the chord is let go. */
   let pendingLatchedStop: HotkeyLatchMode | null = null;
   let ignoreUntilBaseReleased = false;
+  let lastSentAtMs = 0;
 
   let tapStopTimer: NodeJS.Timeout | null = null;
   let partialReleaseTimer: NodeJS.Timeout | null = null;
@@ -129,10 +131,12 @@ export function createNativeHotkeyRegistrar(
     releaseWaits.endAll("listener_stopped");
   }
 
-  function clearLatchedState(reason = ""): void {
-    // A press that has latched nothing may be newer than the recording whose end is reported here:
-    // without its release, the recording that it starts would never end.
-    if (!activeGesture || activeGesture.latched) forgetLatch();
+  function clearLatchedState(reason = "", lastHotkeyAtMs = Number.POSITIVE_INFINITY): void {
+    // A hold must come to its release, or the recording that it starts would never end.
+    const isHeld = activeGesture !== null && !activeGesture.latched;
+    // The press on its way starts the next recording, and what it latched belongs to that one.
+    const isOnItsWay = lastSentAtMs > lastHotkeyAtMs;
+    if (!isHeld && !isOnItsWay) forgetLatch();
     log("native_clear_latched_state", { reason });
   }
 
@@ -355,6 +359,7 @@ export function createNativeHotkeyRegistrar(
     triggeredAtMs: number,
     details: { latchKey?: string; pressDurationMs?: number } = {},
   ): void {
+    lastSentAtMs = triggeredAtMs;
     const baseHotkey = chords?.baseHotkey ?? "";
     const latched = gesture !== "hold-dictation";
     const payload: HotkeyTriggerPayload = {

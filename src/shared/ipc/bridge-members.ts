@@ -145,7 +145,7 @@ export const SEND_MEMBERS = {
   publishEngineState: ["engine-state", 1],
   sendEngineCommandResult: ["engine-command-result", 1],
   engineReady: ["engine-ready", 0],
-  clearNativeHotkeyLatchState: ["hotkeys-clear-latched-state", 1],
+  clearNativeHotkeyLatchState: ["hotkeys-clear-latched-state", 2],
   setNativeHotkeyLatchState: ["hotkeys-set-latched-state", 1],
   realtimeSocketOpen: ["realtime-socket-open", 1],
   realtimeSocketSend: ["realtime-socket-send", 1],

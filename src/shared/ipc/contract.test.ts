@@ -34,11 +34,13 @@ const accepted: [string, unknown[]][] = [
   ["realtime-socket-close", [{ socketId: "s", code: 1000, reason: text(123) }]],
   ["hotkeys-clear-latched-state", []],
   ["hotkeys-clear-latched-state", ["reason"]],
+  ["hotkeys-clear-latched-state", ["reason", 5]],
   ["history-update", [5, {}]],
   ["ai-audio-run", [{ url: "", body: { kind: "binary", bytes: bytes(20_000_000) } }]],
 ];
 
 const refused: [string, unknown[]][] = [
+  ["hotkeys-clear-latched-state", [{}]],
   ["save-config", [{ a: nested(6) }]],
   ["write-clipboard", [text(6 * 1024 * 1024 + 1)]],
   ["paste-text", ["text", { polish: text(65_537) }]],

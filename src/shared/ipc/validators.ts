@@ -112,12 +112,13 @@ const recordWithin = (limits: IpcValueLimits): ArgumentsValidator =>
 export const noArgs: ArgumentsValidator = (args) => args.length === 0;
 export const optionalRecord = optional(isBoundedRecord);
 export const requiredRecord = one(isBoundedRecord);
-export const optionalText = optional(isBoundedText);
 export const requiredText = one(isBoundedText);
 /** A text that goes where the user writes: what history can keep can also be delivered. */
 export const isTextToDeliver = one(isDeliverableText);
 export const isPasteTextRequest: ArgumentsValidator = ([text, options, ...more]) =>
   isDeliverableText(text) && orAbsent(isBoundedRecord)(options) && more.length === 0;
+export const isLatchClearRequest: ArgumentsValidator = ([reason, lastHotkeyAtMs, ...more]) =>
+  orAbsent(isBoundedText)(reason) && orAbsent(isFiniteNumber)(lastHotkeyAtMs) && more.length === 0;
 export const requiredNumber = one(isFiniteNumber);
 export const requiredBoolean = one(isBoolean);
 
