@@ -92,6 +92,21 @@ it("opens the settings page that a toast leads to, though it was pressed while t
   await page.close();
 });
 
+it("leaves the walkthrough for the settings that a toast leads to, and offers to go on with it", async () => {
+  const page = await stage.open({ answers: ANSWERS, storage: {} });
+  await page.getByText("Hey, Ada.").waitFor();
+  await page.evaluate(() => {
+    const destination = { kind: "settings", section: "transcription" };
+    script.send("onOverlayAction", { type: "toast_click", destination });
+  });
+  await page.getByRole("heading", { name: "Dictation Mode", exact: true }).waitFor();
+  expect(await focusedId(page)).toBe("tab-settings");
+  await page.getByRole("tab", { name: "Dictation" }).click();
+  await page.getByRole("button", { name: "Continue onboarding" }).click();
+  await page.getByText("Hey, Ada.").waitFor();
+  await page.close();
+});
+
 it("says what an update needs, and installs it only once it is there", async () => {
   const update = { updateRequired: true, phase: "downloading", progressPercent: 42.5 };
   const page = await stage.open({ answers: { ...ANSWERS, getAppUpdateState: update } });
@@ -108,6 +123,18 @@ it("says what an update needs, and installs it only once it is there", async () 
   expect(asked).not.toContain("checkForAppUpdate");
   await send({ ...update, updateRequired: false });
   await banner.waitFor({ state: "hidden" });
+  await page.close();
+});
+
+it("shows the first four lines of a list as lines, and the rest on request", async () => {
+  const finalText = ["Bring:", "a pen", "some paper", "the keys", "a lamp", "a coat"].join("\n");
+  const listHistory = { items: [{ ...REQUEST, finalText }], total: 1 };
+  const page = await stage.open({ answers: { ...ANSWERS, listHistory } });
+  const text = page.getByRole("listitem").locator("p").first();
+  await page.getByRole("button", { name: "View more" }).waitFor();
+  expect(await text.innerText()).toBe("Bring:\na pen\nsome paper\nthe keys... View more");
+  await page.getByRole("button", { name: "View more" }).click();
+  expect(await text.innerText()).toBe(`${finalText}View less`);
   await page.close();
 });
 

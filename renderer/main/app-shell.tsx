@@ -9,7 +9,7 @@ import { useRequestFeedbackStore } from "./history/request-feedback-store.ts";
 import { LoadingText, loadOnDemand } from "./layout/load-on-demand.tsx";
 import { AppNameHeading } from "./layout/texts.tsx";
 import { getCurrentOnboardingStep, getOnboardingStatus } from "./onboarding/onboarding-record.ts";
-import { focusTabOf, TabStrip } from "./shell/tab-strip.tsx";
+import { focusActiveTab, TabStrip } from "./shell/tab-strip.tsx";
 import { discardUnsavedSettings, wouldLoseSettings } from "./shell/unsaved-settings.ts";
 import { useOnboardingWindowMode } from "./shell/use-onboarding-window-mode.ts";
 import { UserMenuButton } from "./shell/user-menu-button.tsx";
@@ -32,12 +32,12 @@ function ShellTitleBar() {
   const { tier } = useRuntimeStateField("authState");
   return (
     <DesktopTitleBar>
-      <StaticLogoMark className="h-4" />
-      <AppNameHeading id="app-name">
+      <StaticLogoMark className="h-4 shrink-0" />
+      <AppNameHeading id="app-name" className="truncate">
         {config ? getApplicationName(config) : "Tovrin"}
       </AppNameHeading>
       {tier === "pro" && <Badge variant="secondary">PRO</Badge>}
-      <span className="ml-auto">
+      <span className="ml-auto shrink-0">
         <UserMenu />
       </span>
     </DesktopTitleBar>
@@ -51,7 +51,7 @@ function useFocusInView(activeTab: MainViewId): void {
     if (lastTab.current === activeTab) return;
     lastTab.current = activeTab;
     const { activeElement, body } = document;
-    if (activeElement === body || !activeElement?.checkVisibility()) focusTabOf(activeTab);
+    if (activeElement === body || !activeElement?.checkVisibility()) focusActiveTab();
   }, [activeTab]);
 }
 
@@ -118,7 +118,7 @@ export function AppShell() {
             discardUnsavedSettings();
             handleSelectTab(heldBack.tab);
           }}
-          onClosed={() => focusTabOf(mainViewStore.getState().activeTab)}
+          onClosed={focusActiveTab}
         />
       )}
       {hasFeedbackOpen && <RequestFeedbackModal />}

@@ -9,16 +9,20 @@ import {
   acceptStoredConfig,
 } from "./account/accept-controller-state.ts";
 import { useAccountSummaryStore } from "./account/account-summary-store.ts";
+import { walkthrough } from "./onboarding/walkthrough-store.ts";
 import { followLocalModels } from "./settings/local-models/follow-local-models.ts";
 import { settingsDraftController } from "./settings/settings-draft-controller.ts";
 import { mainViewStore } from "./state/main-view-store.ts";
 import { updateRuntimeField } from "./state/runtime-state.ts";
+import { useSignedInOnboardingStore } from "./state/signed-in-onboarding-store.ts";
 
 /** False until it is known whether anybody is signed in; it never turns back. */
 export const useBootstrapStore = create(() => ({ hasBootstrapped: false }));
 
 function openSettingsFromToast({ type, destination }: OverlayAction): void {
   if (type !== "toast_click" || destination?.kind !== "settings") return;
+  // It covers every tab. The Dictation tab offers to go on with it.
+  if (useSignedInOnboardingStore.getState().isOpen) walkthrough.exit();
   const { setActiveTab, requestSettingsNavigation } = mainViewStore.getState();
   setActiveTab("settings");
   requestSettingsNavigation(destination.section, "external");

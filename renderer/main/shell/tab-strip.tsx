@@ -28,8 +28,10 @@ const KEY_TARGETS: Record<string, (index: number) => number> = {
 };
 
 /** The guide has no tab; the one it was opened from stands in for it. */
-export function focusTabOf(view: MainViewId): void {
-  document.getElementById(`tab-${view === "how-it-works" ? "dictation" : view}`)?.focus();
+const tabOf = (view: MainViewId): MainTabId => (view === "how-it-works" ? "dictation" : view);
+
+export function focusActiveTab(): void {
+  document.getElementById(`tab-${tabOf(mainViewStore.getState().activeTab)}`)?.focus();
 }
 
 interface TabStripProps {
@@ -39,13 +41,13 @@ interface TabStripProps {
 
 export function TabStrip({ onSelectTab }: TabStripProps) {
   const activeTab = mainViewStore((view) => view.activeTab);
-  const tabStop = activeTab === "how-it-works" ? "dictation" : activeTab;
+  const tabStop = tabOf(activeTab);
 
   const moveByKey = (event: KeyboardEvent, index: number) => {
     const tab = MAIN_TAB_IDS[KEY_TARGETS[event.key]?.(index) ?? -1];
     if (!tab) return;
     event.preventDefault();
-    if (onSelectTab(tab)) focusTabOf(tab);
+    if (onSelectTab(tab)) focusActiveTab();
   };
 
   return (
