@@ -18,15 +18,18 @@ function fitText(text: string, probe: HTMLElement): string | null {
     return probe.scrollHeight;
   };
   if (text.length <= HOPELESS_LENGTH && heightOf(text) <= limit + TOLERANCE_PX.whole) return null;
-  const words = text.slice(0, HOPELESS_LENGTH).split(/\s+/).filter(Boolean);
-  let [fitting, tooMany] = [1, words.length + 1];
+  // Cut after a word, with the line breaks before it: an answer's list stays one.
+  const wordEnds = [...text.slice(0, HOPELESS_LENGTH).matchAll(/\S+/g)].map(
+    ({ 0: word, index }) => index + word.length,
+  );
+  const firstWords = (count: number) => text.slice(0, wordEnds[count - 1]);
+  let [fitting, tooMany] = [1, wordEnds.length + 1];
   while (tooMany - fitting > 1) {
     const count = Math.floor((fitting + tooMany) / 2);
-    const cut = words.slice(0, count).join(" ") + MORE;
-    if (heightOf(cut) <= limit + TOLERANCE_PX.cut) fitting = count;
+    if (heightOf(firstWords(count) + MORE) <= limit + TOLERANCE_PX.cut) fitting = count;
     else tooMany = count;
   }
-  return words.slice(0, fitting).join(" ");
+  return firstWords(fitting);
 }
 
 interface ClampedTextProps {
