@@ -198,7 +198,16 @@ it("clears the list that shows, and doesn't ask again after the next sign-in", a
   await expect.poll(() => heading(page).last().textContent()).toBe("Meeting #2");
   await page.getByRole("button", { name: "Clear meeting history" }).click();
   await page.getByRole("alertdialog", { name: "Clear meeting history?" }).waitFor();
+  await page.evaluate(() => {
+    const clear = script.answers.clearMeetingEntries as () => unknown;
+    script.answers.clearMeetingEntries = async () => {
+      await new Promise((resolve) => addEventListener("cleared", resolve, { once: true }));
+      return clear();
+    };
+  });
   await page.getByRole("button", { name: "Clear history" }).click();
+  await page.getByText("Clearing history…").waitFor();
+  await page.evaluate(() => dispatchEvent(new Event("cleared")));
   await page.getByText("Meeting history cleared.").waitFor();
   await page.getByText("No past meetings yet").waitFor();
   expect(await page.evaluate(() => stored.requests.length)).toBe(2);

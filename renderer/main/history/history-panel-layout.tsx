@@ -111,7 +111,12 @@ export function HistoryPanelLayout<Item extends { id: number }>(
   const { message, shownItem, question, total, isLoading } = panel;
   const { title, describe, action } = texts.questions[question.kind];
   const messageLine = message && (
-    <InlineStatusAlert message={message.text} isError={message.isError} />
+    <InlineStatusAlert
+      message={message.text}
+      isError={message.isError}
+      // What is over at once needs no word that it goes on.
+      className="fade-in-0 animate-in fill-mode-both delay-150"
+    />
   );
 
   const renderEntry = () => {

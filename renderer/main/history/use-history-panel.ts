@@ -129,6 +129,8 @@ export function useHistoryPanel<Item extends { id: number }>(
   };
 
   const clear = async () => {
+    // A long history takes a second or more.
+    setMessage({ text: "Clearing history…", isError: false });
     try {
       await collection.clear();
       setPage(0);
