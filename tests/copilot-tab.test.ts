@@ -69,7 +69,17 @@ it("opens the panel at once, and sends after it what the user left", async () =>
 it("is covered while the account has no copilot", async () => {
   const { page, callsOf } = await openTab(false);
   await page.getByText("Sign in to access Copilot").waitFor();
-  await page.locator("#view-copilot").getByRole("button", { name: "Sign in" }).click();
-  expect(await callsOf("authSignIn")).toHaveLength(1);
+  const signIn = page.locator("#view-copilot").getByRole("button", { name: "Sign in" });
+  await signIn.click();
+  await signIn.click();
+  expect(await callsOf("authSignIn")).toHaveLength(2);
+  // The page of the first attempt was closed long ago.
+  await page.evaluate(() => {
+    const [givenUp, newest] = script.waiting.authSignIn ?? [];
+    givenUp?.({ success: false, error: "Authentication timed out." });
+    newest?.({ success: false, error: "fetch failed" });
+  });
+  await page.getByText("You're offline").waitFor();
+  expect(await page.getByText("This is taking too long").count()).toBe(0);
   await page.close();
 });

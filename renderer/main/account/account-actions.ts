@@ -30,21 +30,31 @@ let newestAttempt = 0;
  * A sign-in lasts as long as the user is busy in the browser. Whoever closed that page starts again,
  * and then the older attempt has nothing more to say when it times out.
  */
+async function runNewestAttempt(
+  request: () => Promise<AccountAnswer>,
+  tellFailure: (error: unknown) => void,
+): Promise<boolean> {
+  newestAttempt += 1;
+  const attempt = newestAttempt;
+  try {
+    await askAccount(request());
+    return true;
+  } catch (error) {
+    if (attempt === newestAttempt) tellFailure(error);
+    return false;
+  }
+}
+
 async function runAccountAction(
   request: () => Promise<AccountAnswer>,
   [running, done]: readonly [string, string],
 ): Promise<boolean> {
-  newestAttempt += 1;
-  const attempt = newestAttempt;
   showStatus(running);
-  try {
-    await askAccount(request());
-  } catch (error) {
-    if (attempt === newestAttempt) showStatus(formatUserFacingErrorText(error, OPERATION), true);
-    return false;
-  }
-  showStatus(done);
-  return true;
+  const isDone = await runNewestAttempt(request, (error) =>
+    showStatus(formatUserFacingErrorText(error, OPERATION), true),
+  );
+  if (isDone) showStatus(done);
+  return isDone;
 }
 
 export function handleAccountSignIn(): void {
@@ -57,11 +67,12 @@ export async function handleAccountSignOut(): Promise<void> {
 }
 
 /** From a locked view, which shows no account status: a failure is told over it. */
-export async function handleFeatureLockSignIn(): Promise<void> {
-  try {
-    await askAccount(bridge().authSignIn());
-  } catch (error) {
-    const { showUserFacingErrorToast } = await import("../state/user-facing-error-toast.ts");
-    showUserFacingErrorToast(error, OPERATION);
-  }
+export function handleFeatureLockSignIn(): void {
+  runNewestAttempt(
+    () => bridge().authSignIn(),
+    async (error) => {
+      const { showUserFacingErrorToast } = await import("../state/user-facing-error-toast.ts");
+      showUserFacingErrorToast(error, OPERATION);
+    },
+  );
 }
