@@ -8,8 +8,15 @@ export type CleanupProgress = { position: number } | { text: string };
 
 const tell = (progress: CleanupProgress) => postMessage(progress);
 
-addEventListener("message", ({ data }: MessageEvent<{ text: string; rules: CleanupRules }>) => {
+export interface CleanupTask {
+  text: string;
+  rules: CleanupRules;
+  language: string | undefined;
+}
+
+addEventListener("message", ({ data }: MessageEvent<CleanupTask>) => {
   const text = applyCleanupRules(data.text, data.rules, {
+    language: data.language,
     onRule: (position) => tell({ position }),
   });
   tell({ text });

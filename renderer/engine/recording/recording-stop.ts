@@ -157,6 +157,7 @@ async function runPipeline(
     transcriptionRouteOverride: { mode: isLocalSttExecution ? "local" : "cloud" },
     isLocalSttExecution,
     cleanupRules: state.config?.cleanupRules ?? null,
+    language: state.config?.modes.transcription.transcription.language ?? "auto",
     localCleanup: state.config?.localCleanup ?? null,
     // Without any words there is nothing to deliver.
     throwOnError: true,

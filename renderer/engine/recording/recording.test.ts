@@ -169,6 +169,16 @@ test("what was heard is pasted, kept with its audio, and ends with the end cue",
   expect(machine.sounds).toEqual(["start", "end"]);
 });
 
+test("words of another language are not taken for hesitation", async () => {
+  const config = structuredClone(DEFAULT_CONFIG);
+  config.modes.transcription.transcription.language = "de";
+  state.config = config;
+  await dictate("Er kommt um acht");
+  await toggleRecording();
+  await settle();
+  expect(api.pasteText.mock.calls[0]?.[0]).toBe("Er kommt um acht");
+});
+
 test("the pill tells how far the recording is, what was heard and what will become of it", async () => {
   await dictate("hello");
   await hold(100);

@@ -3,7 +3,7 @@ import {
   type CleanupRules,
   DEFAULT_CLEANUP_RULES,
 } from "../../../src/shared/settings/cleanup-rules.ts";
-import type { CleanupProgress } from "./cleanup-worker.ts";
+import type { CleanupProgress, CleanupTask } from "./cleanup-worker.ts";
 import CleanupWorker from "./cleanup-worker.ts?worker&inline";
 
 const START_LIMIT_MS = 3000;
@@ -14,7 +14,7 @@ const KNOWN_PATTERNS = new Set(DEFAULT_CLEANUP_RULES.replace.map(({ pattern }) =
 let worker: Worker | null = null;
 
 /** The text, or the position of the rule that does not come to its end. */
-async function runAside(text: string, rules: CleanupRules): Promise<string | number> {
+async function runAside(task: CleanupTask): Promise<string | number> {
   worker ??= new CleanupWorker();
   const running = worker;
   const outcome = Promise.withResolvers<string | number>();
@@ -30,7 +30,7 @@ async function runAside(text: string, rules: CleanupRules): Promise<string | num
     position = data.position;
     timer = setTimeout(() => outcome.resolve(position), RULE_LIMIT_MS);
   };
-  running.postMessage({ text, rules });
+  running.postMessage(task);
   const result = await outcome.promise;
   clearTimeout(timer);
   if (typeof result === "number") {
@@ -47,10 +47,11 @@ async function runAside(text: string, rules: CleanupRules): Promise<string | num
 export async function applyCleanupRulesInTime(
   text: string,
   rules: CleanupRules | null | undefined,
+  language?: string,
 ): Promise<string> {
   let replace = rules?.replace ?? [];
   while (rules && replace.some(({ pattern }) => !KNOWN_PATTERNS.has(pattern))) {
-    const result = await runAside(text, { ...rules, replace });
+    const result = await runAside({ text, rules: { ...rules, replace }, language });
     if (typeof result === "string") return result;
     const endless = replace[result - 1];
     replace = endless
@@ -61,5 +62,5 @@ export async function applyCleanupRulesInTime(
     const place = endless ? `rule ${rules.replace.indexOf(endless) + 1}` : "all of the user's own";
     console.warn(`Cleanup replace rules that came to no end were skipped: ${place}.`);
   }
-  return applyCleanupRulesLocally(text, rules && { ...rules, replace });
+  return applyCleanupRulesLocally(text, rules && { ...rules, replace }, language);
 }

@@ -22,6 +22,14 @@ it.each([
   expect(applyCleanupRules(text, DEFAULT_CLEANUP_RULES)).toBe(cleaned);
 });
 
+it.each([
+  ["de", "Er kommt um acht; er ist größer.", "Er kommt um acht, er ist größer."],
+  ["pt", "Eu li um livro", "Eu li um livro"],
+  ["auto", "Il faut créer ain't", "Il faut créer is not"],
+])("takes no word for a sound where it is one (%s)", (language, text, cleaned) => {
+  expect(applyCleanupRules(text, DEFAULT_CLEANUP_RULES, { language })).toBe(cleaned);
+});
+
 it("follows a rule's own flags and keeps literal replacements literal", () => {
   const rules = {
     fillerWords: [],

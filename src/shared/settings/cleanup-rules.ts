@@ -98,6 +98,8 @@ function repairSpacing(text: string): string {
 }
 
 type CleanupOptions = {
+  /** The one that was spoken, as the settings have it. */
+  language?: string | undefined;
   /** Called with the position, counted from 1, of each rule before it runs. */
   onRule?: (position: number) => void;
   /** Called with the position, counted from 1, of each rule that does not compile. */
@@ -107,7 +109,7 @@ type CleanupOptions = {
 export function applyCleanupRules(
   text: unknown,
   rules: unknown,
-  { onRule, onRuleSkipped }: CleanupOptions = {},
+  { language = "en", onRule, onRuleSkipped }: CleanupOptions = {},
 ): string {
   if (typeof text !== "string") return "";
   let cleaned = text.trim().replace(/\r\n?/g, "\n");
@@ -121,14 +123,17 @@ export function applyCleanupRules(
       onRuleSkipped?.(index + 1);
     }
   }
+  // "Er kommt um acht", "um livro": elsewhere these are words, and parts of them.
+  if (language !== "en") return repairSpacing(cleaned);
   cleaned = cleaned.replace(FILLER_WORDS, "");
   for (const sound of FILLER_SOUNDS) cleaned = cleaned.replace(sound, "");
   return repairSpacing(repairPunctuation(cleaned));
 }
 
 /** The engine's form. The warning names the rule by its place: its text is the user's own. */
-export function applyCleanupRulesLocally(text: unknown, rules: unknown): string {
+export function applyCleanupRulesLocally(text: unknown, rules: unknown, language?: string): string {
   return applyCleanupRules(text, rules, {
+    language,
     onRuleSkipped: (position) =>
       console.warn(`Invalid cleanup replace rule skipped: rule ${position} does not compile.`),
   });
