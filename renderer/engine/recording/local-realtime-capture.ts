@@ -28,6 +28,16 @@ function getLocalAsrBacklogTooltip(queuedAudioMs: unknown): string {
   return `Finishing about ${Math.ceil(backlogMs / 1000)} seconds of queued audio`;
 }
 
+/** From here on nothing more is understood; what is recorded can only be kept. */
+export function createRecognitionLoss(message: unknown, cause: string): CaptureFailure {
+  return {
+    message: String(message),
+    title: "Local transcription stopped",
+    dedupeKey: `recording:local_asr_${cause}`,
+    isRecognitionLost: true,
+  };
+}
+
 /** Dictation on this computer: audio streams to the speech service while the user speaks. */
 export function createLocalRealtimeCapture({
   recording,
@@ -71,20 +81,13 @@ export function createLocalRealtimeCapture({
 
   function reportRefusedAudio(message: unknown): void {
     if (!sessionId) return;
-    onFailure({
-      message: String(message || "The local model could not accept recorded audio."),
-      title: "Local transcription stopped",
-      dedupeKey: "recording:local_asr_queue_failed",
-    });
+    const reason = message || "The local model could not accept recorded audio.";
+    onFailure(createRecognitionLoss(reason, "queue_failed"));
   }
 
   function reportRefusedSession(failure: unknown): void {
     if (signal.aborted) return;
-    onFailure({
-      message: errorMessage(failure),
-      title: "Local transcription stopped",
-      dedupeKey: "recording:local_asr_start_failed",
-    });
+    onFailure(createRecognitionLoss(errorMessage(failure), "start_failed"));
   }
 
   // Not awaited: capture must never stall on the model.
@@ -123,11 +126,8 @@ export function createLocalRealtimeCapture({
     if (event.type === "audio-processed") queuedAudioMs = readBacklogMs(event.queuedAudioMs);
     if (event.type === "error") {
       console.warn("Local realtime transcription error:", event.error || "Unknown error");
-      onFailure({
-        message: String(event.error || "Local realtime transcription failed."),
-        title: "Local transcription stopped",
-        dedupeKey: "recording:local_asr_native_error",
-      });
+      const reason = event.error || "Local realtime transcription failed.";
+      onFailure(createRecognitionLoss(reason, "native_error"));
     }
   }
 

@@ -69,16 +69,12 @@ export function requestCaptureFailureStop(
 
 /** It failed before anything was said. */
 function finalizeFailedCapture(recording: VoiceRecording, failure: CaptureFailure): void {
-  const message = failure.message?.trim() || "Recording stopped unexpectedly.";
+  const { message } = failure;
   releaseQuickRecordingMicrophoneInternal({ force: true });
   recordingLifecycle.release();
   setError(message);
   // In its own words: the table of failures takes a pulled plug for a missing permission.
-  showRuntimeToast({
-    message,
-    title: failure.title?.trim() || "Recording interrupted",
-    dedupeKey: failure.dedupeKey?.trim() || "recording:capture_interrupted",
-  });
+  showRuntimeToast({ ...failure, cooldownMs: 0 });
   completeVoiceSessionFromResult({
     status: "error",
     errorMessage: message,
@@ -166,6 +162,7 @@ export function finishEmptyRecording(stopped: StoppedRecording): void {
   showRuntimeFailureToast(message, {
     title: "Recording failed",
     dedupeKey: "recording:no_audio_captured",
+    cooldownMs: 0,
   });
   completeVoiceSessionFromResult({
     status: "error",

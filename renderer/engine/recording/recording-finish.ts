@@ -182,36 +182,40 @@ export async function deliverResult(stopped: StoppedRecording): Promise<void> {
 }
 
 /** Its audio is in the history by the time the user asks for another try. */
-function explainCloudFailure({ mode, result, traceId }: StoppedRecording, failure: unknown) {
+function explainFailure({ mode, recording, result, traceId }: StoppedRecording, failure: unknown) {
   const modeLabel = isCopilotTask(mode) ? "Copilot" : "Dictation";
   const dedupeKey = "recording:processing_error";
   if (isNoVoiceFailureMessage(result.errorMessage)) {
     const message = result.errorMessage;
-    showRuntimeToast({ title: "Recording canceled", message, variant: "info", dedupeKey });
+    showRuntimeToast({
+      title: "Recording canceled",
+      message,
+      variant: "info",
+      dedupeKey,
+      cooldownMs: 0,
+    });
   } else if (!maybeShowAccountLimitToast(failure, { modeLabel })) {
     showRuntimeFailureToast(failure, {
       title: `${modeLabel} failed`,
       dedupeKey,
       cooldownMs: 0,
       requestId: traceId,
+      // Another try is made in the cloud, which is not where this one was to be heard.
+      ...(!recording.cloud && { retryable: false }),
     });
   }
 }
 
 export function handleProcessingFailure(stopped: StoppedRecording, failure: unknown): void {
   const { recording, result } = stopped;
+  const loss = recording.captureFailure?.isRecognitionLost ? recording.captureFailure : null;
   // It stays in the history, and must say as much there as the toast does now.
-  result.errorMessage = explainCurableCause(failure) ?? getFriendlyRecordingFailureMessage(failure);
+  result.errorMessage =
+    loss?.message ?? explainCurableCause(failure) ?? getFriendlyRecordingFailureMessage(failure);
   result.status = "error";
   setError(result.errorMessage);
   recording.panelAnswer?.fail(result.errorMessage);
-  if (recording.cloud) explainCloudFailure(stopped, failure);
-  else if (!recording.captureFailure?.isRecognitionLost) {
-    showRuntimeFailureToast(result.errorMessage, {
-      title: "Recording failed",
-      dedupeKey: "recording:processing_error",
-    });
-  }
+  if (!loss) explainFailure(stopped, failure);
   notifyPanelOfResult(stopped, {
     transport: getPanelTransport(stopped),
     transcript: "",

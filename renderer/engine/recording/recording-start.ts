@@ -72,8 +72,7 @@ function openLocalSpeech(recording: VoiceRecording, model: string): LocalSpeech 
   return createLocalRealtimeCapture({
     recording,
     model,
-    onFailure: (failure) =>
-      requestCaptureFailureStop(recording, { ...failure, isRecognitionLost: true }),
+    onFailure: (failure) => requestCaptureFailureStop(recording, failure),
   });
 }
 

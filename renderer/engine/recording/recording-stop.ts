@@ -11,6 +11,7 @@ import { type Transcript, transcribeAudio } from "../cloud/transcribe-audio.ts";
 import { buildPanelInitialScreenshots } from "../copilot/panel-screenshots.ts";
 import { stopOverlayWaveformLevelMonitor } from "../pill/overlay-publication.ts";
 import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
+import { FRIENDLY_NO_VOICE_MESSAGE } from "../session/failure-messages.ts";
 import { setError, setStatus } from "../state/dictation-panel.ts";
 import { isCopilotTask } from "../state/recording-session.ts";
 import { shouldUseCloudDictationPipeline } from "../state/routing.ts";
@@ -22,6 +23,7 @@ import {
   handOverToChat,
   usesCloudCopilot,
 } from "./copilot-processing.ts";
+import { createRecognitionLoss } from "./local-realtime-capture.ts";
 import {
   type LiveAnswer,
   type ProcessingPipelineRequest,
@@ -78,7 +80,10 @@ async function finishLocalSpeech(recording: VoiceRecording): Promise<LiveSpeech>
   try {
     text = await localSpeech.stop();
   } catch (error) {
-    failure = error ?? new Error("Local realtime transcription finalization failed.");
+    failure = error;
+    if (!recording.signal.aborted) {
+      recording.captureFailure ??= createRecognitionLoss(errorMessage(error), "stop_failed");
+    }
   }
   return { text, finalizationMs: Date.now() - startedAtMs, failure };
 }
@@ -227,7 +232,10 @@ async function writeDictation(
     ...details,
     onStatusUpdate: (text) => setStatus(text, "processing"),
   });
-  if (!wasCanceledWhileProcessing(stopped)) reportUnfinishedCleanup(stopped);
+  if (wasCanceledWhileProcessing(stopped)) return;
+  // Pasting nothing would delete what is selected, and empty the clipboard.
+  if (!stopped.result.finalText.trim()) throw new Error(FRIENDLY_NO_VOICE_MESSAGE);
+  reportUnfinishedCleanup(stopped);
 }
 
 /** The service sent the words as they were spoken, because rewriting them took too long. */
@@ -338,7 +346,7 @@ export async function handleQuickRecordingStop(recording: VoiceRecording): Promi
 
 /** A microphone that drops out ends the recording; what it heard until then is written. */
 function reportInterruption({ captureFailure }: VoiceRecording): void {
-  if (captureFailure) showRuntimeToast({ ...captureFailure, variant: "warning" });
+  if (captureFailure) showRuntimeToast({ ...captureFailure, variant: "warning", cooldownMs: 0 });
 }
 
 /** Ends a request whose audio is complete, in the one way that its stop and its sound allow. */

@@ -264,14 +264,24 @@ test("audio refused while speaking ends the recording once, and says so once", a
   expect(saved).toMatchObject([{ status: "error", audio: { mimeType: "audio/webm" } }]);
 });
 
-test("a failed recognition keeps the audio, so that it can be tried again", async () => {
-  await dictate("");
+test("a failed recognition keeps the audio and says why, also when it fails again at once", async () => {
   api.stopLocalRealtimeAsr.mockResolvedValue({ success: false, error: "gone" });
+  for (const _attempt of [1, 2]) {
+    await dictate("");
+    await toggleRecording();
+    await settle();
+  }
+  const failed = { status: "error", errorMessage: "gone", audio: { mimeType: "audio/webm" } };
+  expect(saved).toMatchObject([failed, failed]);
+  expect(saved[0]?.audio?.bytes.length).toBeGreaterThan(0);
+  expect([toasts(), api.pasteText.mock.calls]).toEqual([["gone", "gone"], []]);
+});
+
+test("a sound without words is not pasted over what is selected", async () => {
+  await dictate("");
   await toggleRecording();
   await settle();
-  expect(saved).toMatchObject([{ status: "error", audio: { mimeType: "audio/webm" } }]);
-  expect(saved[0]?.audio?.bytes.length).toBeGreaterThan(0);
-  expect([toasts().length, api.pasteText.mock.calls.length]).toEqual([1, 0]);
+  expect([toasts(), api.pasteText.mock.calls]).toEqual([["No voice detected."], []]);
 });
 
 test("what is said while the model loads is heard, also when the key is let go before", async () => {

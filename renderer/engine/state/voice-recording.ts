@@ -32,9 +32,9 @@ export interface CopilotOverlayOptions {
 }
 
 export interface CaptureFailure {
-  message?: string;
-  title?: string;
-  dedupeKey?: string;
+  message: string;
+  title: string;
+  dedupeKey: string;
   /** The microphone went on, but nobody wrote down what it heard. */
   isRecognitionLost?: boolean;
 }
