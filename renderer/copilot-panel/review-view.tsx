@@ -1,8 +1,10 @@
+import { clsx } from "clsx";
 import { ContextPicker } from "./context/context-picker.tsx";
 import { isCapturing } from "./context/screenshot-selection.ts";
 import { CopilotComposer } from "./conversation/composer.tsx";
 import { reviewInput } from "./conversation/question-inputs.ts";
 import { handleSubmit } from "./conversation/submit-question.ts";
+import { READING_COLUMN } from "./reading-column.ts";
 import { patch, useCopilotPanelStore } from "./tabs/copilot-panel-store.ts";
 
 /** The first question of a conversation. */
@@ -11,7 +13,7 @@ export function CopilotReviewView({ hidden }: { hidden: boolean }) {
   const isSubmitting = useCopilotPanelStore((panel) => panel.isSubmitting);
   const isCapturingContext = useCopilotPanelStore(isCapturing);
   return (
-    <div hidden={hidden} className="flex flex-1 flex-col gap-2 p-3">
+    <div hidden={hidden} className={clsx(READING_COLUMN, "flex flex-1 flex-col gap-2 p-3")}>
       <p className="m-auto text-muted-foreground text-sm">
         {!isSubmitting && "What would you like to know?"}
       </p>

@@ -5,6 +5,7 @@ import { useShallow } from "zustand/shallow";
 import { ContextPicker } from "../context/context-picker.tsx";
 import { isCapturing } from "../context/screenshot-selection.ts";
 import { IconButton } from "../icon-button.tsx";
+import { READING_COLUMN } from "../reading-column.ts";
 import { patch, useCopilotPanelStore } from "../tabs/copilot-panel-store.ts";
 import { CopilotComposer } from "./composer.tsx";
 import { useConversationScroll, useIsFarFromEnd } from "./conversation-scroll.ts";
@@ -80,7 +81,7 @@ function Conversation({ isShown }: { isShown: boolean }) {
         tabIndex={-1}
         className="min-h-0 flex-1 overflow-y-auto outline-none [overflow-anchor:none] [scrollbar-gutter:stable] [scrollbar-width:thin]"
       >
-        <div className="pr-2 pb-2 pl-4 text-sm">
+        <div className={clsx(READING_COLUMN, "pr-2 pb-2 pl-4 text-sm")}>
           {turns.map((turn, index) => {
             const key = turnKey(turn.role, index);
             return (
@@ -116,28 +117,30 @@ function FollowupInput() {
   // The conversation needs the room when something new was said.
   const isExpanded = expandedFor === turns;
   return (
-    <div className="grid gap-2 border-t p-3">
-      {isExpanded && <ContextPicker />}
-      <CopilotComposer
-        inputRef={followupInput}
-        label="Follow-up question"
-        value={text}
-        placeholder={isExpanded ? "Ask anything..." : "Ask follow-up..."}
-        disabled={isSubmitting}
-        submitDisabled={isCapturingContext}
-        rows={isExpanded ? 2 : 1}
-        tabPositions={
-          hasTypeTargets
-            ? { input: 1, microphone: 4, send: 5 }
-            : { input: 1, microphone: 3, send: 4 }
-        }
-        onFocus={() => isFocusedQuietly() || setExpandedFor(turns)}
-        onChange={(followup) => {
-          setExpandedFor(turns);
-          patch({ followupInput: followup });
-        }}
-        onSubmit={() => handleSubmit(text, true)}
-      />
+    <div className="border-t">
+      <div className={clsx(READING_COLUMN, "grid gap-2 p-3")}>
+        {isExpanded && <ContextPicker />}
+        <CopilotComposer
+          inputRef={followupInput}
+          label="Follow-up question"
+          value={text}
+          placeholder={isExpanded ? "Ask anything..." : "Ask follow-up..."}
+          disabled={isSubmitting}
+          submitDisabled={isCapturingContext}
+          rows={isExpanded ? 2 : 1}
+          tabPositions={
+            hasTypeTargets
+              ? { input: 1, microphone: 4, send: 5 }
+              : { input: 1, microphone: 3, send: 4 }
+          }
+          onFocus={() => isFocusedQuietly() || setExpandedFor(turns)}
+          onChange={(followup) => {
+            setExpandedFor(turns);
+            patch({ followupInput: followup });
+          }}
+          onSubmit={() => handleSubmit(text, true)}
+        />
+      </div>
     </div>
   );
 }
