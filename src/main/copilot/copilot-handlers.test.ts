@@ -123,6 +123,16 @@ it.each([
   expect(phase()).toBe(after);
 });
 
+it("takes the keyboard for the first words of an answer, and not again for the last", async () => {
+  const { say, open, window } = await openController();
+  const sessionId = open({ initialAssistantTurn: { ...answer, content: "" } });
+  await vi.waitFor(() => expect(window()?.isVisible()).toBe(true));
+  say("copilot-chat-close-panel");
+  say("copilot-chat-panel-result", { sessionId, success: true, ...answer });
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(window()?.isVisible()).toBe(false);
+});
+
 it("ends an answer that the engine can no longer end", async () => {
   const { say, open, heard } = await openController();
   const { reportPageGone, reportPageReady } = await import("../surfaces/page-presence.ts");

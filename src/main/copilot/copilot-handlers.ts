@@ -130,9 +130,7 @@ function registerAnswerRelay(registry: IpcRegistry): void {
     const contentLength = result.content.length;
     const details = { routed, sessionId, success, outputType, contentLength, streamState };
     logCopilotDiagnostic("copilot-chat-panel-result routed", details);
-    if (!routed || success === false || outputType !== "display") return;
-    const focused = focusPanelWindow();
-    logCopilotDiagnostic("copilot-chat-panel-result focus-requested", { focused, sessionId });
+    // The panel came to the front with the first words. By now its user may be typing elsewhere.
   });
 
   onPageLost("engine", () => {
