@@ -125,6 +125,7 @@ it("has every chat again after a crash of the application, and answers in an old
   expect(await readTabs()).toEqual(tabs);
   await inPanel(`document.querySelectorAll("[role=tab]")[1].click()`);
   expect(await read()).toHaveLength(2);
+  expect(tovrin.lines.filter((line) => line.includes("[security]"))).toEqual([]);
 });
 
 it("keeps what was typed just before the application quits", async () => {

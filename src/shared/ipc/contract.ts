@@ -412,7 +412,10 @@ export const IPC_CONTRACT = Object.freeze({
     [CopilotRepositoryRequest],
     OperationResult<{ snapshot: CopilotRepositorySnapshot }>
   >(to.panel, rule.requiredRecord),
-  "copilot-repository-event": event<CopilotRepositoryEvent>(to.panel),
+  "copilot-repository-event": event<CopilotRepositoryEvent>(
+    to.panel,
+    rule.isRichMediaRecordRequest,
+  ),
   "panel-ready": send<[]>(to.panel, rule.noArgs),
   "panel-session-applied": send<[{ sessionId: number }]>(to.panel, rule.requiredRecord),
   "panel-new-session": event<PanelInitPayload>(to.panel, rule.isRichMediaRecordRequest),
