@@ -59,7 +59,7 @@ it("shows a session whose page is lost before it was seen, once the next page ha
   const panel = await openPanel();
   const sessionId = panel.showPanelWithData({ deferPanelFocus: true });
   panel.ready();
-  panel.window().webContents.emit("render-process-gone", {}, { reason: "crashed" });
+  panel.window().webContents.loseProcess("crashed");
   expect(panel.apply(sessionId)).toBe(false);
   await vi.waitFor(() => expect(panel.window().webContents.loads).toBe(1));
   panel.ready();

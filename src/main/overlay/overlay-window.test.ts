@@ -378,7 +378,7 @@ describe("an engine that goes in the middle of a recording", () => {
     followRecordingForShortcuts(RECORDING);
     applyIndicatorState(RECORDING);
     expect(shell.takenShortcuts()).toContain("Escape");
-    engine.webContents.emit("render-process-gone", {}, { reason: "killed" });
+    engine.webContents.loseProcess("killed");
     expect(shell.takenShortcuts()).toEqual([]);
     expect(shown()).toMatchObject({ overlay: { toast: { title: "Recording interrupted" } } });
     await vi.advanceTimersByTimeAsync(0);

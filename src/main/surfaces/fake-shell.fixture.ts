@@ -47,11 +47,17 @@ export class FakePage extends EventEmitter {
   isHung = false;
   session = { setPermissionRequestHandler: () => {} };
   isDestroyed = () => false;
+  hasProcess = true;
+  isCrashed = () => !this.hasProcess;
   setWindowOpenHandler() {}
   stop() {}
-  forcefullyCrashRenderer() {
+  loseProcess(reason: string) {
     this.isHung = false;
-    setTimeout(() => this.emit("render-process-gone", {}, { reason: "crashed" }));
+    this.hasProcess = false;
+    this.emit("render-process-gone", {}, { reason });
+  }
+  forcefullyCrashRenderer() {
+    setTimeout(() => this.loseProcess("crashed"));
   }
   focus() {}
 }
@@ -76,6 +82,7 @@ export class BrowserWindow extends EventEmitter {
   }
   async loadFile() {
     if (this.webContents.isHung) await new Promise(() => {});
+    this.webContents.hasProcess = true;
     this.webContents.loads += 1;
     this.webContents.emit("did-start-loading");
     this.webContents.emit("did-finish-load");

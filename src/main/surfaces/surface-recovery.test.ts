@@ -77,10 +77,23 @@ it("brings back a page whose process is lost once more while it loads", async ()
   const page = open("copilot-panel");
   const loadFile = vi.spyOn(shell.BrowserWindow.prototype, "loadFile");
   loadFile.mockRejectedValueOnce(new Error("ERR_FAILED (-2) loading 'file:///panel.html'"));
-  page.emit("render-process-gone", {}, { reason: "killed" });
-  page.emit("render-process-gone", {}, { reason: "killed" });
+  page.loseProcess("killed");
+  page.loseProcess("killed");
   await vi.advanceTimersByTimeAsync(5000);
   expect(page.loads).toBe(1);
+});
+
+it("brings back a page however long there is no memory for its process", async () => {
+  const page = open("copilot-panel");
+  healthyAfterLoads = { "copilot-panel": 6 };
+  page.on("did-finish-load", () => {
+    if (page.loads < 6) {
+      setTimeout(() => page.loseProcess("killed"), 100);
+    }
+  });
+  page.loseProcess("killed");
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(page.loads).toBe(6);
 });
 
 it("answers two wake-ups in a row with one recovery", async () => {

@@ -33,6 +33,7 @@ const {
 } = OVERLAY_LIFECYCLE_TIMING;
 
 const DEV_RENDERER_RELOAD_DELAY_MS = 1500;
+const LOST_PAGE_RETRY_MS = 5000;
 
 /** The order in which a wake recovery looks at them. */
 const RECOVERED_SURFACES = [
@@ -73,6 +74,7 @@ async function attemptReload(
 ): Promise<boolean> {
   await waitForDevRendererServer(developmentOrigin());
   if (window.isDestroyed() || windowState.appQuitting) return false;
+  const page = window.webContents;
   const attempt = new AbortController();
   const loadAndConfirm = async () => {
     await loadSurfacePage(window, SURFACE_PAGES[label]);
@@ -82,22 +84,28 @@ async function attemptReload(
       signal: attempt.signal,
     });
   };
+  // A page without a process never answers, and each wait for one takes seconds.
+  let loseProcess = () => {};
+  const processLost = new Promise<never>((_resolve, reject) => {
+    loseProcess = () => reject(new Error(`${label} renderer process ended while it loaded.`));
+  });
+  page.once("render-process-gone", loseProcess);
   try {
-    await withRendererRecoveryTimeout(loadAndConfirm(), {
+    await withRendererRecoveryTimeout(Promise.race([loadAndConfirm(), processLost]), {
       timeoutMs: WAKE_RENDERER_RELOAD_ATTEMPT_TIMEOUT_MS,
       message: `${label} renderer reload timed out.`,
       onTimeout: () => {
-        attempt.abort();
-        loadSurfacePage.cancel(window);
-        window.webContents.stop();
+        page.stop();
         // A hung page takes no new document however often it is asked: its process has to go first.
         // With no attempt to follow, its end would only start the next recovery.
-        if (!isLast) window.webContents.forcefullyCrashRenderer();
+        if (!isLast) page.forcefullyCrashRenderer();
       },
     });
     return true;
   } finally {
+    page.off("render-process-gone", loseProcess);
     attempt.abort();
+    loadSurfacePage.cancel(window);
   }
 }
 
@@ -182,6 +190,28 @@ const supervisors: Record<RendererSurface, RendererSurfaceSupervisor> = {
 export function getRendererSupervisor(label: RendererSurface): RendererSurfaceSupervisor {
   if (!Object.hasOwn(supervisors, label)) throw new Error(`Unknown renderer surface: ${label}`);
   return supervisors[label];
+}
+
+const lostPages = new WeakSet<BrowserWindow>();
+
+/**
+ * For a page whose process has ended. Nothing else would try again after a recovery that failed:
+ * without memory, each new process ends like the last, and for longer than one recovery takes.
+ */
+export async function bringBackLostPage(
+  window: BrowserWindow,
+  label: RendererSurface,
+  reason: string,
+): Promise<void> {
+  if (lostPages.has(window)) return;
+  lostPages.add(window);
+  const isLost = () =>
+    !window.isDestroyed() && !windowState.appQuitting && window.webContents.isCrashed();
+  while (isLost()) {
+    await supervisors[label].recover(reason, { forceReload: true });
+    if (isLost()) await pause(LOST_PAGE_RETRY_MS);
+  }
+  lostPages.delete(window);
 }
 
 let wakeRecovery: Promise<number> | null = null;

@@ -11,6 +11,7 @@ import { reportPageGone, reportPageLoading } from "./page-presence.ts";
 import { lockToSurfacePage } from "./renderer-page-loader.ts";
 import {
   attachDevRendererLoadRecovery,
+  bringBackLostPage,
   getRendererSupervisor,
   loadSurfacePage,
 } from "./surface-recovery.ts";
@@ -84,17 +85,16 @@ export function recoverFromPageFailures(
   surface: RendererSurface,
   { tag, hungName = "renderer", onProcessGone }: PageFailureOptions,
 ): void {
-  const supervisor = getRendererSupervisor(surface);
   window.webContents.on("render-process-gone", (_event, details) => {
     const reason = details?.reason || "unknown";
     onProcessGone?.(reason);
     console.error(`[${tag}] process gone:`, reason);
     if (reason !== "clean-exit") {
-      void supervisor.recover(`render-process-gone:${reason}`, { forceReload: true });
+      void bringBackLostPage(window, surface, `render-process-gone:${reason}`);
     }
   });
   window.webContents.on("unresponsive", () => {
     console.error(`[${tag}] ${hungName} became unresponsive`);
-    void supervisor.recover("renderer-unresponsive");
+    void getRendererSupervisor(surface).recover("renderer-unresponsive");
   });
 }

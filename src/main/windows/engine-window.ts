@@ -2,7 +2,7 @@ import { BrowserWindow } from "electron";
 import { handleEngineVoiceInterruption } from "../overlay/overlay-indicator.ts";
 import { answerPagePermissions } from "../surfaces/page-permissions.ts";
 import { onPageLost } from "../surfaces/page-presence.ts";
-import { getRendererSupervisor } from "../surfaces/surface-recovery.ts";
+import { bringBackLostPage, getRendererSupervisor } from "../surfaces/surface-recovery.ts";
 import {
   adoptSurfaceWindow,
   RENDERER_WEB_PREFERENCES,
@@ -17,12 +17,11 @@ onPageLost("engine", () => {
 });
 
 function recoverFromEngineFailures(window: BrowserWindow): void {
-  const supervisor = getRendererSupervisor("engine");
   window.webContents.on("render-process-gone", (_event, details) => {
     const reason = details?.reason || "unknown";
     console.error("[engine] process gone:", reason);
     if (!windowState.appQuitting && reason !== "clean-exit") {
-      void supervisor.recover(`render-process-gone:${reason}`, { forceReload: true });
+      void bringBackLostPage(window, "engine", `render-process-gone:${reason}`);
     }
   });
   window.webContents.on("unresponsive", () => {
@@ -32,7 +31,7 @@ function recoverFromEngineFailures(window: BrowserWindow): void {
       const cancel = { reason: "engine-unresponsive", triggeredAtMs: Date.now() };
       sendToSurface("engine", "quick-recording-cancel", cancel);
     }
-    void supervisor.recover("engine-unresponsive");
+    void getRendererSupervisor("engine").recover("engine-unresponsive");
   });
 }
 

@@ -1,6 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { BrowserWindow } from "electron";
-import { requestRendererHealth } from "../surfaces/surface-recovery.ts";
+import { getRendererSupervisor, requestRendererHealth } from "../surfaces/surface-recovery.ts";
 
 const CHECK_EVERY_MS = 5000;
 
@@ -16,7 +16,9 @@ export async function endEngineWhenItHangs(window: BrowserWindow): Promise<void>
     if (window.isDestroyed()) return;
     const { reason } = await requestRendererHealth(window, "engine");
     if (window.isDestroyed()) return;
-    const isSilent = reason === "timeout" && !window.webContents.isLoading();
+    const isLookedAfter =
+      window.webContents.isLoading() || getRendererSupervisor("engine").snapshot().recovering;
+    const isSilent = reason === "timeout" && !isLookedAfter;
     if (isSilent && wasSilent) {
       console.error("[engine] the page hangs; ending its process");
       window.webContents.forcefullyCrashRenderer();
