@@ -75,10 +75,12 @@ it("forgets a first Escape when the recording ends", () => {
   expect(pressAt("Escape", [100])).toBe(0);
 });
 
-it("leaves the keys to other applications during a meeting, and to a dictation beside it", () => {
+it("leaves the keys to other applications during a meeting, also after a dictation beside it", () => {
   followRecordingForShortcuts(MEETING);
   expect(shell.takenShortcuts()).toEqual([]);
   followRecordingForShortcuts(RECORDING);
-  followRecordingForShortcuts(MEETING);
   expect(shell.takenShortcuts()).toHaveLength(9);
+  // One that was too short, or cancelled, ends without being processed.
+  followRecordingForShortcuts(MEETING);
+  expect(shell.takenShortcuts()).toEqual([]);
 });

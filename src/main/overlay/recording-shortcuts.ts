@@ -128,9 +128,8 @@ function setQuickRecordingActive(active: boolean): void {
 }
 
 export function followRecordingForShortcuts({ phase, mode }: IndicatorState): void {
-  // Neither key does anything in a meeting, which reports every second for hours. It says nothing
-  // about a dictation that may run beside it either.
-  if (mode !== "meeting") setQuickRecordingActive(phase === "recording");
+  // Neither key does anything in a meeting, which lasts for hours.
+  setQuickRecordingActive(phase === "recording" && mode !== "meeting");
 }
 
 // An engine that has gone cannot say that its recording is over.
