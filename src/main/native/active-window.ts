@@ -1,6 +1,7 @@
 import { screen } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { ActiveWindowInfo, WindowRectangle } from "../../shared/native/active-window-info.ts";
+import { trimmed } from "../../shared/trimmed.ts";
 import { isFiniteNumber, isRecord } from "../../shared/value-kinds.ts";
 import { decodeBase64Utf8, execNativeContextReaderJson } from "./native-context-reader.ts";
 
@@ -74,7 +75,7 @@ async function readActiveWindowInfo(): Promise<ActiveWindowInfo> {
     title: decodeBase64Utf8(reply.titleBase64),
     processName: decodeBase64Utf8(reply.processNameBase64),
     pid: isFiniteNumber(reply.pid) ? reply.pid : null,
-    hwnd: typeof reply.hwnd === "string" ? reply.hwnd.trim() || null : null,
+    hwnd: trimmed(reply.hwnd) || null,
     activeElement: null,
     ...placeOnDisplay(reply.bounds, reply.clientBounds),
   };

@@ -1,35 +1,15 @@
 import { app } from "electron";
 import { resolveNativeBinaryPath } from "./native-binary-path.ts";
-import {
-  type HelperRecord,
-  PersistentJsonHelper,
-  type PersistentJsonHelperOptions,
-} from "./persistent-json-helper.ts";
+import { type HelperRecord, PersistentJsonHelper } from "./persistent-json-helper.ts";
 
-const TIMEOUT_MS = 2000;
+const systemAudio = new PersistentJsonHelper({
+  name: "system-audio",
+  binaryPath: () => resolveNativeBinaryPath("system-audio", { isPackaged: app.isPackaged }),
+});
 
-function resolveNativeSystemAudioPath(): string {
-  return resolveNativeBinaryPath("system-audio", { isPackaged: app.isPackaged });
-}
-
-class NativeSystemAudio extends PersistentJsonHelper {
-  constructor(options: Partial<PersistentJsonHelperOptions> = {}) {
-    super({ name: "system-audio", binaryPath: resolveNativeSystemAudioPath, ...options });
-  }
-}
-
-let systemAudio: NativeSystemAudio | null = null;
-
-export function execNativeSystemAudioJson(
+export const execNativeSystemAudioJson = (
   command: "get_volume" | "set_volume" | "get_activity",
   payload: HelperRecord = {},
-  options: { timeoutMs?: number } = {},
-): Promise<HelperRecord> {
-  systemAudio ??= new NativeSystemAudio();
-  return systemAudio.request(command, payload, { timeoutMs: TIMEOUT_MS, ...options });
-}
+): Promise<HelperRecord> => systemAudio.request(command, payload);
 
-export function stopNativeSystemAudio(): void {
-  systemAudio?.stop();
-  systemAudio = null;
-}
+export const stopNativeSystemAudio = (): void => systemAudio.stop();

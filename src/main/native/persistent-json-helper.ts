@@ -23,7 +23,8 @@ export const launchProgram: LaunchProgram = (binaryPath) =>
   spawn(binaryPath, [], { stdio: ["pipe", "pipe", "pipe"], windowsHide: true });
 
 export type PersistentJsonHelperOptions = {
-  name?: string;
+  /** Begins every id and every message. */
+  name: string;
   binaryPath: string | (() => string);
   spawn?: LaunchProgram;
   logger?: HelperLogger;
@@ -45,10 +46,9 @@ export class PersistentJsonHelper extends EventEmitter<{
   error: [Error];
   exit: [HelperExit];
 }> {
-  readonly name: string;
-  state: "stopped" | "starting" | "running" | "failed" = "stopped";
   proc: ChildProcessWithoutNullStreams | null = null;
 
+  readonly #name: string;
   readonly #binaryPath: string | (() => string);
   readonly #launch: LaunchProgram;
   readonly #logger: HelperLogger;
@@ -61,7 +61,7 @@ export class PersistentJsonHelper extends EventEmitter<{
 
   constructor(options: PersistentJsonHelperOptions) {
     super();
-    this.name = options.name ?? "native-helper";
+    this.#name = options.name;
     this.#binaryPath = options.binaryPath;
     this.#launch = options.spawn ?? launchProgram;
     this.#logger = options.logger ?? console;
@@ -69,8 +69,7 @@ export class PersistentJsonHelper extends EventEmitter<{
 
   start(): boolean {
     if (this.#shuttingDown || this.#restartTimer) return false;
-    if (this.proc && this.state === "running") return true;
-    this.state = "starting";
+    if (this.proc) return true;
     try {
       const binaryPath =
         typeof this.#binaryPath === "function" ? this.#binaryPath() : this.#binaryPath;
@@ -79,7 +78,6 @@ export class PersistentJsonHelper extends EventEmitter<{
       this.#fail(asError(error));
       return false;
     }
-    this.state = "running";
     return true;
   }
 
@@ -89,16 +87,16 @@ export class PersistentJsonHelper extends EventEmitter<{
     options: { timeoutMs?: number } = {},
   ): Promise<HelperRecord> {
     if (this.#pending.size >= MAX_PENDING) {
-      throw new Error(`${this.name} has too many pending requests.`);
+      throw new Error(`${this.#name} has too many pending requests.`);
     }
     const proc = this.#startedProcess();
     this.#sequence += 1;
-    const id = `${this.name}-${Date.now()}-${this.#sequence}`;
+    const id = `${this.#name}-${Date.now()}-${this.#sequence}`;
     const line = this.#encode({ ...payload, id, command });
 
     return new Promise((resolve, reject) => {
       const timer = setTimeout(
-        () => this.#failRequest(id, new Error(`${this.name} timed out for '${command}'.`), proc),
+        () => this.#failRequest(id, new Error(`${this.#name} timed out for '${command}'.`), proc),
         atLeastMinimum(options.timeoutMs, DEFAULT_REQUEST_TIMEOUT_MS),
       );
       this.#pending.set(id, { resolve, reject, timer });
@@ -107,7 +105,7 @@ export class PersistentJsonHelper extends EventEmitter<{
           if (error) this.#failRequest(id, error, proc);
         });
         if (!tookAll) {
-          this.#logger.debug(`${this.name} stdin backpressure; waiting for drain.`);
+          this.#logger.debug(`${this.#name} stdin backpressure; waiting for drain.`);
         }
       } catch (error) {
         this.#failRequest(id, asError(error), proc);
@@ -133,7 +131,6 @@ export class PersistentJsonHelper extends EventEmitter<{
   }
 
   stop(): void {
-    if (this.state === "stopped" && this.#shuttingDown) return;
     this.#shuttingDown = true;
     this.#stopProcess();
   }
@@ -150,7 +147,7 @@ export class PersistentJsonHelper extends EventEmitter<{
     if (!proc) return this.stopForReuse();
     await new Promise<void>((resolve, reject) => {
       const timer = setTimeout(
-        () => reject(new Error(`${this.name} did not release its model files in time.`)),
+        () => reject(new Error(`${this.#name} did not release its model files in time.`)),
         atLeastMinimum(timeoutMs, DEFAULT_EXIT_TIMEOUT_MS),
       );
       proc.once("exit", () => {
@@ -161,21 +158,17 @@ export class PersistentJsonHelper extends EventEmitter<{
     });
   }
 
-  restart(): boolean {
-    this.stopForReuse();
-    return this.start();
-  }
-
   #startedProcess(): ChildProcessWithoutNullStreams {
-    if (!this.start() || !this.proc?.stdin.writable)
-      throw new Error(`${this.name} is not running.`);
+    if (!this.start() || !this.proc?.stdin.writable) {
+      throw new Error(`${this.#name} is not running.`);
+    }
     return this.proc;
   }
 
   #encode(record: HelperRecord): string {
     const text = JSON.stringify(record);
     if (Buffer.byteLength(text) > MAX_LINE_BYTES) {
-      throw new Error(`${this.name} request exceeds line limit.`);
+      throw new Error(`${this.#name} request exceeds line limit.`);
     }
     return `${text}\n`;
   }
@@ -185,20 +178,20 @@ export class PersistentJsonHelper extends EventEmitter<{
     const readLines = createLineReader({
       isHeard: () => this.proc === proc,
       onLine: (line) => this.#handleLine(line),
-      onOverlongLine: () => this.#fail(new Error(`${this.name} response line exceeded limit.`)),
+      onOverlongLine: () => this.#fail(new Error(`${this.#name} response line exceeded limit.`)),
     });
     proc.stdout.on("data", readLines);
     proc.stderr.on("data", (chunk: Buffer) => {
       const text = chunk.toString().slice(0, MAX_STDERR_CHARS).trim();
-      if (text) this.#logger.warn(`${this.name} stderr: ${text}`);
+      if (text) this.#logger.warn(`${this.#name} stderr: ${text}`);
     });
     proc.stdin.on("error", (error) => this.#failProcess(proc, error));
     proc.on("error", (error) => this.#failProcess(proc, error));
     proc.on("exit", (code, signal) => {
       if (this.proc !== proc) return;
-      this.#cleanUp(new Error(`${this.name} stopped.`));
+      this.#cleanUp(new Error(`${this.#name} stopped.`));
       this.emit("exit", { code, signal, stopped: false });
-      this.#fail(new Error(`${this.name} exited (code=${code}, signal=${signal}).`));
+      this.#fail(new Error(`${this.#name} exited (code=${code}, signal=${signal}).`));
     });
   }
 
@@ -207,7 +200,7 @@ export class PersistentJsonHelper extends EventEmitter<{
     try {
       message = JSON.parse(line);
     } catch {
-      this.#fail(new Error(`${this.name} returned invalid JSON.`));
+      this.#fail(new Error(`${this.#name} returned invalid JSON.`));
       return;
     }
     if (!isRecord(message) || typeof message.id !== "string" || !message.id) {
@@ -222,7 +215,7 @@ export class PersistentJsonHelper extends EventEmitter<{
       return;
     }
     const text = typeof message.error === "string" ? message.error : "";
-    request.reject(new Error(text || `${this.name} helper failed.`));
+    request.reject(new Error(text || `${this.#name} helper failed.`));
   }
 
   #takePending(id: string): PendingRequest | undefined {
@@ -242,7 +235,6 @@ export class PersistentJsonHelper extends EventEmitter<{
   }
 
   #fail(error: Error): void {
-    this.state = "failed";
     this.#cleanUp(error);
     if (this.listenerCount("error") > 0) this.emit("error", error);
     const delayMs = BACKOFF_MS[this.#restartAttempt];
@@ -256,8 +248,7 @@ export class PersistentJsonHelper extends EventEmitter<{
   #stopProcess(): void {
     clearTimeout(this.#restartTimer ?? undefined);
     this.#restartTimer = null;
-    this.#cleanUp(new Error(`${this.name} stopped.`));
-    this.state = "stopped";
+    this.#cleanUp(new Error(`${this.#name} stopped.`));
   }
 
   #cleanUp(error: Error): void {
@@ -272,7 +263,7 @@ export class PersistentJsonHelper extends EventEmitter<{
     const now = Date.now();
     if (now - this.#lastBackpressureLogAtMs < BACKPRESSURE_LOG_INTERVAL_MS) return;
     this.#lastBackpressureLogAtMs = now;
-    this.#logger.debug(`${this.name} stdin backpressure; audio queue is waiting for drain.`);
+    this.#logger.debug(`${this.#name} stdin backpressure; audio queue is waiting for drain.`);
   }
 }
 

@@ -28,7 +28,7 @@ import * as settings from "../settings/settings-handlers.ts";
 import { onPageLost } from "../surfaces/page-presence.ts";
 import { rendererDistDir } from "../surfaces/renderer-page-loader.ts";
 import { getRendererWindows } from "../surfaces/window-state.ts";
-import { preparePaste } from "../text-delivery/paste-keystroke.ts";
+import { preparePaste } from "../text-delivery/prepare-paste.ts";
 import * as textDelivery from "../text-delivery/text-delivery-handlers.ts";
 import * as voiceCapability from "../voice-capability/capability-handlers.ts";
 import { setMainWindowOnboardingMode } from "../windows/main-window-onboarding.ts";

@@ -1,6 +1,7 @@
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import { appendTraceDetailTiming } from "../../shared/history/history-entry-payload.ts";
 import type { TraceDetail } from "../../shared/history/trace-detail.ts";
+import { trimmed } from "../../shared/trimmed.ts";
 import {
   type CursorContext,
   decodeBase64Utf8,
@@ -88,15 +89,12 @@ function skipPolish(text: string, error: unknown): Polished {
 /** In the message box of a web chat, the text "around the caret" is the conversation's. */
 function isChromeChatBox(context: CursorContext): boolean {
   const { frameworkId, controlType } = context.focusedElement ?? {};
-  if (!isName(frameworkId, "chrome") || !isName(controlType, "edit")) return false;
+  const element = [frameworkId, controlType].map((name) => trimmed(name).toLowerCase());
+  if (element.join() !== "chrome,edit") return false;
   const before = decodeBase64Utf8(context.beforeTextBase64);
   const after = decodeBase64Utf8(context.afterTextBase64);
   return (
     /\bVoice message\b/i.test(after) &&
     (/\b\d{1,2}:\d{2} *(?:AM|PM)\b/i.test(before) || `${before}${after}`.includes("\ufffc"))
   );
-}
-
-function isName(value: unknown, name: string): boolean {
-  return typeof value === "string" && value.trim().toLowerCase() === name;
 }

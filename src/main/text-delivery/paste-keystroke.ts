@@ -2,7 +2,6 @@ import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import { setTimeout as delay } from "node:timers/promises";
 
 const TIMEOUT_MS = 1000;
-const PREPARE_DELAY_MS = 50;
 /** How long the other program takes, once the keys are pressed, to fetch the text and draw it. */
 const PASTE_LANDING_MS = 25;
 
@@ -23,18 +22,11 @@ function startTool(): ChildProcess {
   return tool;
 }
 
-/**
- * Starting the tool takes longer than pressing the keys, so it is done while the text is still on
- * its way. A new one each time: it reads the keyboard's layout only as it starts.
- */
-export function preparePaste(): void {
-  if (process.platform !== "linux") return;
-  // Not at once: a start holds the controller up, and the last words have to get out first.
-  setTimeout(() => {
-    if (!canPressPaste()) return;
-    prepared?.kill();
-    prepared = startTool();
-  }, PREPARE_DELAY_MS).unref();
+/** A new one each time: it reads the keyboard's layout only as it starts. */
+export function preparePasteKeystroke(): void {
+  if (!canPressPaste()) return;
+  prepared?.kill();
+  prepared = startTool();
 }
 
 const isRunning = ({ exitCode, signalCode }: ChildProcess): boolean =>

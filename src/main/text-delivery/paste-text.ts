@@ -5,6 +5,7 @@ import type {
   PasteTextResult,
   TextWriterReply,
 } from "../../shared/native/text-delivery.ts";
+import { trimmed } from "../../shared/trimmed.ts";
 import { execNativeTextWriterJson } from "../native/native-text-writer.ts";
 import { polishTextForDictationInsertion } from "./dictation-insertion-polish.ts";
 import { canPressPaste, pressPaste } from "./paste-keystroke.ts";
@@ -107,7 +108,7 @@ async function pasteOnWindows(traceDetails: TraceDetail[]): Promise<ClipboardFal
   return {
     channel: "clipboard-fallback",
     deliveryError:
-      readText(reply.error) || "Paste injection was not confirmed. Text is in the clipboard.",
+      trimmed(reply.error) || "Paste injection was not confirmed. Text is in the clipboard.",
     helperResult: reply,
   };
 }
@@ -122,7 +123,7 @@ function recordPasteCall(
   const totalMs = Math.max(0, completedAtMs - startedAtMs);
   const waitedMs = Math.min(totalMs, readMilliseconds(reply.waitedMs));
   const sendMs = Math.min(totalMs - waitedMs, readMilliseconds(reply.sendMs));
-  const method = readText(reply.method).toLowerCase() === "sendinput" ? "sendinput" : "unknown";
+  const method = trimmed(reply.method).toLowerCase() === "sendinput" ? "sendinput" : "unknown";
   const stages: [name: string, durationMs: number][] = [
     ["output_paste_main_native_text_writer", totalMs - waitedMs - sendMs],
     ["output_paste_main_wait_modifiers", waitedMs],
@@ -144,8 +145,4 @@ function recordPasteCall(
 function readMilliseconds(value: unknown): number {
   const milliseconds = Number(value);
   return Number.isFinite(milliseconds) ? Math.max(0, Math.round(milliseconds)) : 0;
-}
-
-export function readText(value: unknown): string {
-  return typeof value === "string" ? value.trim() : "";
 }

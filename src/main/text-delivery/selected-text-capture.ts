@@ -5,10 +5,10 @@ import {
   type SelectedTextCaptureOptions,
   type SelectedTextReading,
 } from "../../shared/native/selected-text-capture.ts";
+import { trimmed } from "../../shared/trimmed.ts";
 import { decodeBase64Utf8, execNativeContextReaderJson } from "../native/native-context-reader.ts";
 import { execNativeTextWriterJson } from "../native/native-text-writer.ts";
 import { restoreClipboard, takeClipboardSnapshot } from "./clipboard-snapshot.ts";
-import { readText } from "./paste-text.ts";
 
 const SELECTED_TEXT_MAX_CHARS = 60_000;
 const SELECTED_TEXT_TIMEOUT_MS = 1500;
@@ -48,7 +48,7 @@ async function captureSelectedTextViaUiAutomation(): Promise<SelectedTextReading
       { timeoutMs: SELECTED_TEXT_TIMEOUT_MS },
     );
     const selection = cutSelection(decodeBase64Utf8(reply.textBase64));
-    const method = readText(reply.method);
+    const method = trimmed(reply.method);
     if (reply.status === "ok" && selection.text.trim()) {
       return createSelectedTextCaptureResult({
         status: "ok",
@@ -61,7 +61,7 @@ async function captureSelectedTextViaUiAutomation(): Promise<SelectedTextReading
     return createSelectedTextCaptureResult({
       status: status === "empty" || status === "unsupported" ? status : "error",
       method: method || "none",
-      error: readText(reply.error) || null,
+      error: trimmed(reply.error) || null,
     });
   } catch (error) {
     return createSelectedTextCaptureResult({ error: errorMessage(error) });
@@ -98,7 +98,7 @@ async function captureSelectedTextViaClipboard(): Promise<SelectedTextReading> {
   const available = selection.text.trim() !== "";
   const error =
     restoreError ??
-    (readText(reply.error) || explainMissingText(clipboardChanged, containsText, reply));
+    (trimmed(reply.error) || explainMissingText(clipboardChanged, containsText, reply));
   return createSelectedTextCaptureResult({
     status: available ? "ok" : error ? "error" : "empty",
     available,

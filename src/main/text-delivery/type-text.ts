@@ -3,8 +3,9 @@ import { clipboard } from "electron";
 import { appendTraceDetailTiming } from "../../shared/history/history-entry-payload.ts";
 import type { TraceDetail } from "../../shared/history/trace-detail.ts";
 import type { TextWriterReply, TypeTextResult } from "../../shared/native/text-delivery.ts";
+import { trimmed } from "../../shared/trimmed.ts";
 import { execNativeTextWriterJson } from "../native/native-text-writer.ts";
-import { NATIVE_PASTE_TIMEOUT_MS, pasteText, readText } from "./paste-text.ts";
+import { NATIVE_PASTE_TIMEOUT_MS, pasteText } from "./paste-text.ts";
 import { withoutControlCharacters } from "./without-control-characters.ts";
 import { writeClipboardText } from "./write-clipboard-text.ts";
 
@@ -36,7 +37,7 @@ export async function typeText(
   const insertStartedAtMs = Date.now();
   const inserted = await execNativeTextWriterJson(
     "paste_insert",
-    { expectedHwnd: readText(options.expectedHwnd) },
+    { expectedHwnd: trimmed(options.expectedHwnd) },
     { timeoutMs: PASTE_INSERT_TIMEOUT_MS },
   );
   appendTraceDetailTiming(traceDetails, "output_type_main_paste_insert", insertStartedAtMs);
@@ -65,17 +66,16 @@ async function paste(traceDetails: TraceDetail[], stage: string): Promise<TextWr
 
 /** Windows sometimes reports a failed caret insertion with the code for success. */
 function isSelectionCollapseFailure(reply: TextWriterReply): boolean {
-  const errorCode = readText(reply.errorCode).toLowerCase();
+  const errorCode = trimmed(reply.errorCode).toLowerCase();
   return (
     (errorCode === "uia_selection_collapse_failed" || errorCode === "uia_selection_unavailable") &&
-    readText(reply.collapseStatus).toLowerCase() === "error" &&
+    trimmed(reply.collapseStatus).toLowerCase() === "error" &&
     reply.hasSelection !== true &&
-    /0x00000000|operation completed successfully/i.test(readText(reply.error))
+    /0x00000000|operation completed successfully/i.test(trimmed(reply.error))
   );
 }
 
 function undeliveredError(reply: TextWriterReply, traceDetails: TraceDetail[]): Error {
-  const message =
-    readText(reply.error) || "Failed to type Copilot Chat result into the target app.";
+  const message = trimmed(reply.error) || "Failed to type Copilot Chat result into the target app.";
   return Object.assign(new Error(message), { helperResult: reply, traceDetails });
 }
