@@ -164,7 +164,7 @@ describe("requests", () => {
     expect(store.listEntries().items.map(({ id }) => id)).toEqual([kept]);
   });
 
-  it("leave no trace on the disk once they are deleted", async () => {
+  it("leave no trace on the disk once they are deleted, and take no room there", async () => {
     const onDisk = () =>
       readdirSync(folder).some((name) =>
         readFileSync(path.join(folder, name)).includes("my PIN is 4711"),
@@ -174,8 +174,11 @@ describe("requests", () => {
     store.insertEntry({ originalText: text });
     expect(onDisk()).toBe(true);
     store.deleteEntryById(id);
+    const emptyBytes = statSync(file).size;
+    store.insertEntry({ audio: { bytes: new Uint8Array(2_000_000) } });
     await store.clearAllEntries();
     expect(onDisk()).toBe(false);
+    expect(statSync(file).size).toBeLessThanOrEqual(emptyBytes);
   });
 });
 
