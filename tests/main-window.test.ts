@@ -138,6 +138,27 @@ it("shows the first four lines of a list as lines, and the rest on request", asy
   await page.close();
 });
 
+it("shows what was said once the rewrite is undone, and has it ready to copy", async () => {
+  const answers = { ...ANSWERS, writeClipboard: { success: true } };
+  const page = await stage.open({ answers });
+  const card = page.getByRole("listitem");
+  await card.getByText(REQUEST.finalText).waitFor();
+  await page.getByRole("button", { name: "More actions" }).click();
+  await page.getByRole("menuitem", { name: "Undo AI rewrite" }).click();
+  const commands = await page.evaluate(() => script.calls.map(([, ...command]) => command));
+  expect(commands).toContainEqual(["setLastTranscription", [REQUEST.originalText, "seven"]]);
+  await page.evaluate((patch) => script.send("onEngineStateChanged", patch), {
+    dictation: { ...IDLE_DICTATION, lastText: REQUEST.originalText, lastRequestId: "seven" },
+  });
+  await card.getByText(REQUEST.originalText).waitFor();
+  await card.getByRole("button", { name: "Copy request output" }).click();
+  const calls = await page.evaluate(() => script.calls);
+  expect(calls).toContainEqual(["writeClipboard", REQUEST.originalText]);
+  await page.getByRole("button", { name: "More actions" }).click();
+  await page.getByRole("menuitem", { name: "Redo AI rewrite" }).waitFor();
+  await page.close();
+});
+
 it("asks once before a request is deleted, and leaves the focus in the list", async () => {
   const page = await stage.open({
     answers: { ...ANSWERS, deleteHistoryEntry: { success: true, deleted: 1 } },

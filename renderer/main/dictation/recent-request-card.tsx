@@ -19,6 +19,8 @@ interface RecentRequestCardProps {
   item: HistoryListItem;
   latest?: boolean;
   retryStatus: HistoryRetryStatus | undefined;
+  /** Then it shows what was said. */
+  isRewriteUndone: boolean;
   rewriteAction: HistoryItemAction | null;
   onRetry: () => void;
   onDownloadAudio: () => void;
@@ -29,6 +31,7 @@ export function RecentRequestCard({
   item,
   latest = false,
   retryStatus,
+  isRewriteUndone,
   rewriteAction,
   onRetry,
   onDownloadAudio,
@@ -36,7 +39,8 @@ export function RecentRequestCard({
 }: RecentRequestCardProps) {
   const [isExpanded, setIsExpanded] = useState(false);
   const openForItem = useRequestFeedbackStore((store) => store.openForItem);
-  const text = getHistoryItemPreview(item);
+  const output = isRewriteUndone ? item.originalText : item.finalText;
+  const text = getHistoryItemPreview({ ...item, finalText: output });
   const { canRetryFromAudio, canDownloadAudio } = getHistoryItemCapabilities(item);
   // What was said a moment ago is still wanted, and its sound is there.
   const isWaitedFor = latest && item.status === "error" && canRetryFromAudio;
@@ -74,7 +78,7 @@ export function RecentRequestCard({
           </Button>
         ) : (
           <span className="opacity-0 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100">
-            <HistoryCopyButton text={item.finalText || text} label="request output" />
+            <HistoryCopyButton text={output || text} label="request output" />
           </span>
         )}
         <HistoryItemMenu

@@ -28,7 +28,7 @@ import { useShortcuts } from "../state/use-shortcuts.ts";
 import { DictationStartGuide } from "./dictation-start-guide.tsx";
 import { RecentRequestCard } from "./recent-request-card.tsx";
 import { RECENT_REQUEST_COUNT } from "./recent-request-count.ts";
-import { buildRewriteToggleAction } from "./rewrite-toggle-action.ts";
+import { buildRewriteToggleAction, isRewriteUndone } from "./rewrite-toggle-action.ts";
 
 const GUIDE_KEY = "tovrin.dictationStartGuide.completed";
 
@@ -115,6 +115,7 @@ export default function RecentRequestsList() {
             item={item}
             latest={index === 0}
             retryStatus={retryStatusById[item.id]}
+            isRewriteUndone={isRewriteUndone(item, lastText)}
             rewriteAction={buildRewriteToggleAction(item, lastText, (text, label) =>
               restoreText(item, text, label),
             )}
