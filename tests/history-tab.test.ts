@@ -210,6 +210,9 @@ it("clears the list that shows, and doesn't ask again after the next sign-in", a
   await page.evaluate(() => dispatchEvent(new Event("cleared")));
   await page.getByText("Meeting history cleared.").waitFor();
   await page.getByText("No past meetings yet").waitFor();
+  // The button that asked has the focus back, and needs no explanation for it.
+  await page.getByRole("alertdialog").waitFor({ state: "detached" });
+  expect(await page.getByRole("tooltip").count()).toBe(0);
   expect(await page.evaluate(() => stored.requests.length)).toBe(2);
 
   const signInAs = (state: object) =>

@@ -14,7 +14,17 @@ export function Tooltip(settings: ComponentProps<typeof Primitive.Root>) {
   );
 }
 
-export const TooltipTrigger = Primitive.Trigger;
+/** A button that only gets the focus back, from a dialog that a click opened, explains nothing. */
+export function TooltipTrigger(settings: ComponentProps<typeof Primitive.Trigger>) {
+  return (
+    <Primitive.Trigger
+      onFocus={(event) => {
+        if (!event.currentTarget.matches(":focus-visible")) event.preventDefault();
+      }}
+      {...settings}
+    />
+  );
+}
 
 export function TooltipContent({
   className,
