@@ -23,7 +23,10 @@ export function AppUpdateBanner() {
     >
       <p className="tabular-nums">
         Update Tovrin to continue using cloud features. Offline features remain available.
-        {describeProgress(state)}
+        {/* Each percent would be read out, with the whole sentence. */}
+        <span aria-live={state.phase === "downloading" ? "off" : undefined}>
+          {describeProgress(state)}
+        </span>
       </p>
       {state.phase !== "unsupported" && (
         <Button
