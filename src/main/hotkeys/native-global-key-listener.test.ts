@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events";
 import { PassThrough } from "node:stream";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { createNativeGlobalKeyListener, MAX_RESTARTS } from "./native-global-key-listener.ts";
+import { createNativeGlobalKeyListener, MAX_QUICK_RESTARTS } from "./native-global-key-listener.ts";
 
 vi.mock("electron", () => ({ app: {} }));
 
@@ -47,14 +47,23 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it("restarts a silent program once, and gives up after eight restarts without a sign of life", async () => {
+it("restarts a silent program once, and goes on with one that ends at once, but more seldom", async () => {
   const { programs } = startListener();
   await vi.advanceTimersByTimeAsync(15_000);
   expect(programs.map(({ killed }) => killed)).toEqual([false]);
   await vi.advanceTimersByTimeAsync(1500);
   expect(programs.map(({ killed }) => killed)).toEqual([true, false]);
-  await vi.advanceTimersByTimeAsync(20 * 16_500);
-  expect(programs).toHaveLength(1 + MAX_RESTARTS);
+  const end = () => programs.at(-1)?.emit("exit", 1, null);
+  for (let restart = 1; restart < MAX_QUICK_RESTARTS; restart += 1) {
+    end();
+    await vi.advanceTimersByTimeAsync(500);
+  }
+  expect(programs).toHaveLength(1 + MAX_QUICK_RESTARTS);
+  end();
+  await vi.advanceTimersByTimeAsync(29_000);
+  expect(programs).toHaveLength(1 + MAX_QUICK_RESTARTS);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(programs).toHaveLength(2 + MAX_QUICK_RESTARTS);
 });
 
 it("skips rubbish without repeating it in the log, and takes any valid line as a sign of life", async () => {
@@ -63,12 +72,12 @@ it("skips rubbish without repeating it in the log, and takes any valid line as a
   await say('down","key":"A"}\r\n\n');
   expect(keys).toEqual(["A"]);
   expect(log.join()).not.toContain("secret");
-  for (let restart = 0; restart < 2 * MAX_RESTARTS; restart += 1) {
+  for (let restart = 0; restart < 2 * MAX_QUICK_RESTARTS; restart += 1) {
     await say('{"id":1}\n');
     programs.at(-1)?.emit("exit", 1, null);
     await vi.advanceTimersByTimeAsync(500);
   }
-  expect(programs).toHaveLength(1 + 2 * MAX_RESTARTS);
+  expect(programs).toHaveLength(1 + 2 * MAX_QUICK_RESTARTS);
 });
 
 it("stops for good on a line without an end", async () => {

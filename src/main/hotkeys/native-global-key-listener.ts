@@ -12,8 +12,10 @@ import {
 } from "../native/persistent-json-helper.ts";
 
 const HEARTBEAT_TIMEOUT_MS = 15_000;
-export const MAX_RESTARTS = 8;
+/** So often in a row without a sign of life; then there is something that time may mend. */
+export const MAX_QUICK_RESTARTS = 8;
 const RESTART_DELAY_MS = 500;
+const LATE_RESTART_DELAY_MS = 30_000;
 const WATCHDOG_PERIOD_MS = 1000;
 
 const IS_VERBOSE = process.env.TOVRIN_VERBOSE_HOTKEY_DIAGNOSTICS === "1";
@@ -179,22 +181,22 @@ export class NativeGlobalKeyListener extends EventEmitter<{
   }
 
   #scheduleRestart(): void {
-    if (this.#stopping || this.#restartTimer || this.#restartCount >= MAX_RESTARTS) return;
+    if (this.#stopping || this.#restartTimer) return;
     this.#restartCount += 1;
-    this.#info("restart_scheduled", {
-      restartCount: this.#restartCount,
-      delayMs: RESTART_DELAY_MS,
-    });
+    const isQuick = this.#restartCount <= MAX_QUICK_RESTARTS;
+    const delayMs = isQuick ? RESTART_DELAY_MS : LATE_RESTART_DELAY_MS;
+    this.#info("restart_scheduled", { restartCount: this.#restartCount, delayMs });
     this.#restartTimer = setTimeout(() => {
       this.#restartTimer = null;
       try {
         this.#spawn();
       } catch (error) {
-        // The program is gone, after an update for example. Nobody waits for this start, and an
+        // The program is gone, during an update for example. Nobody waits for this start, and an
         // error thrown out of a timer would end the controller.
         this.#warn("restart_failed", { message: errorMessage(error) });
+        this.#scheduleRestart();
       }
-    }, RESTART_DELAY_MS).unref();
+    }, delayMs).unref();
   }
 
   #handleLine(line: string): void {
