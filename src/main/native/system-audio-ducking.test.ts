@@ -1,15 +1,15 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterAll, expect, it, vi } from "vitest";
 import { createSystemAudioDuckingManager } from "./system-audio-ducking.ts";
-import type { SystemVolume } from "./system-volume.ts";
+import { createPlatformAdapter, type SystemVolume } from "./system-volume.ts";
 
 const folder = mkdtempSync(path.join(tmpdir(), "tovrin-ducking-"));
 afterAll(() => rmSync(folder, { recursive: true }));
 vi.mock("electron", () => ({ app: { getPath: () => folder } }));
 
-const startDucking = (adapter: SystemVolume) =>
+const startDucking = (adapter: SystemVolume | null) =>
   createSystemAudioDuckingManager({ adapter, logger: { info: () => {}, warn: () => {} } });
 
 /** A device whose volume changes only a moment after it was asked to. */
@@ -110,4 +110,31 @@ it("restores what a killed controller left lowered, unless the user has changed 
     await startDucking(device).restoreAfterKill();
     expect(device.volume).toBe(chosen);
   }
+});
+
+it("leaves the volume of speakers that were plugged in meanwhile", async () => {
+  const { device, ducking } = createDevice(0.65);
+  await ducking.acquire();
+  device.volume = 0.3;
+  await ducking.release();
+  expect(device.volume).toBe(0.3);
+});
+
+it("gives Linux back the volume of each side, also beyond 100 %", async () => {
+  const volumes = path.join(folder, "volumes");
+  writeFileSync(volumes, "0% 130%\n");
+  const pactl = `#!/bin/sh
+case $1 in
+  get-sink-mute) echo "Mute: no" ;;
+  get-sink-volume) tail -n 1 '${volumes}' ;;
+  set-sink-volume) shift 2; echo "$@" >>'${volumes}' ;;
+esac
+`;
+  writeFileSync(path.join(folder, "pactl"), pactl, { mode: 0o755 });
+  vi.stubEnv("PATH", `${folder}:${process.env.PATH}`);
+  const ducking = startDucking(createPlatformAdapter("linux"));
+  await ducking.acquire();
+  await ducking.release();
+  vi.unstubAllEnvs();
+  expect(readFileSync(volumes, "utf8")).toBe("0% 130%\n20%\n0% 130%\n");
 });

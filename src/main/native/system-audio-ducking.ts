@@ -16,7 +16,7 @@ const QUIT_RESTORE_TIMEOUT_MS = 1000;
 /** Longer than a helper program that failed is kept from starting again. */
 const RETRY_RESTORE_MS = 500;
 /** Devices round a volume to steps of their own. */
-const VOLUME_STEP = 0.02;
+const VOLUME_STEP = 0.05;
 
 type SystemAudioDuckingManager = {
   acquire: () => Promise<SystemAudioDuckingResult>;
@@ -29,7 +29,7 @@ type SystemAudioDuckingManager = {
 };
 
 /** From the first lock to the last release. */
-type DuckingPeriod = { locks: number; volumeToRestore: number | null };
+type DuckingPeriod = { locks: number; volumeToRestore: number[] | null };
 
 const UNSUPPORTED: SystemAudioDuckingResult = { success: false, supported: false, active: false };
 
@@ -92,8 +92,8 @@ export function createSystemAudioDuckingManager(
       const changed = !before.muted && before.volume > duckVolume;
       if (changed) {
         // Before it is lowered: a request that timed out may have been carried out all the same.
-        current.volumeToRestore = before.volume;
-        saveVolumeToRestore(before.volume);
+        current.volumeToRestore = before.channels ?? [before.volume];
+        saveVolumeToRestore(current.volumeToRestore);
         await volume.setVolumeLevel(duckVolume);
       }
       logger.info(describeDucking(changed, before.muted, changed ? duckVolume : before.volume));
@@ -119,6 +119,13 @@ export function createSystemAudioDuckingManager(
     return afterLastVolumeChange(() => restore(adapter, ended));
   }
 
+  /** Unless it was changed meanwhile, or other speakers were plugged in: these keep their own. */
+  async function raise(volume: SystemVolume, volumeToRestore: number[]): Promise<void> {
+    const { volume: now } = await volume.getVolumeState();
+    if (Math.abs(now - duckVolume) < VOLUME_STEP) await volume.setVolumeLevel(...volumeToRestore);
+    saveVolumeToRestore(null);
+  }
+
   async function restore(
     volume: SystemVolume,
     { volumeToRestore }: DuckingPeriod,
@@ -126,9 +133,8 @@ export function createSystemAudioDuckingManager(
     const changed = volumeToRestore !== null;
     try {
       if (changed) {
-        const setBack = () => volume.setVolumeLevel(volumeToRestore);
+        const setBack = () => raise(volume, volumeToRestore);
         await setBack().catch(() => delay(RETRY_RESTORE_MS).then(setBack));
-        saveVolumeToRestore(null);
       }
       return { success: true, supported: true, active: false, changed };
     } catch (error) {
@@ -141,10 +147,7 @@ export function createSystemAudioDuckingManager(
     const volumeToRestore = loadVolumeToRestore();
     if (volumeToRestore === null) return;
     try {
-      const { volume: now } = await volume.getVolumeState();
-      // Otherwise the user has changed it since.
-      if (Math.abs(now - duckVolume) < VOLUME_STEP) await volume.setVolumeLevel(volumeToRestore);
-      saveVolumeToRestore(null);
+      await raise(volume, volumeToRestore);
     } catch (error) {
       logger.warn(`Failed to restore system audio volume: ${errorMessage(error)}`);
     }

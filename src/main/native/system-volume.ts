@@ -7,12 +7,18 @@ const PACTL_TIMEOUT_MS = 2000;
 const PACTL_MAX_OUTPUT_BYTES = 1024 * 1024;
 const DEFAULT_SINK = "@DEFAULT_SINK@";
 
-type VolumeState = { muted: boolean; volume: number };
+type VolumeState = {
+  muted: boolean;
+  volume: number;
+  /** What to set for things to be as they were, where that takes more than the one volume. */
+  channels?: number[];
+};
 
 /** The volume of the default playback device. */
 export type SystemVolume = {
   getVolumeState: () => Promise<VolumeState>;
-  setVolumeLevel: (volume: number) => Promise<void>;
+  /** One for all channels, or one for each. */
+  setVolumeLevel: (...volumes: number[]) => Promise<void>;
   getPlaybackActivity?: () => Promise<PlaybackActivitySnapshot>;
 };
 
@@ -37,15 +43,16 @@ const helperVolume: SystemVolume = {
 const pactlVolume: SystemVolume = {
   async getVolumeState() {
     const mute = await runPactl("get-sink-mute", DEFAULT_SINK);
-    const volume = await runPactl("get-sink-volume", DEFAULT_SINK);
-    const percent = /(\d+)%/.exec(volume)?.[1];
-    return normalizeVolumeState({
-      muted: /yes/i.test(mute),
-      volume: percent === undefined ? undefined : Number(percent) / 100,
-    });
+    const answer = await runPactl("get-sink-volume", DEFAULT_SINK);
+    // One side may be louder than the other, and either beyond 100 %.
+    const channels = [...answer.matchAll(/(\d+)%/g)].map(([, percent]) => Number(percent) / 100);
+    if (channels.length === 0) throw new Error("pactl named no volume.");
+    const state = { muted: /yes/i.test(mute), volume: Math.max(...channels) };
+    return { ...normalizeVolumeState(state), channels };
   },
-  async setVolumeLevel(volume) {
-    await runPactl("set-sink-volume", DEFAULT_SINK, `${Math.round(volume * 100)}%`);
+  async setVolumeLevel(...volumes) {
+    const percents = volumes.map((volume) => `${Math.round(volume * 100)}%`);
+    await runPactl("set-sink-volume", DEFAULT_SINK, ...percents);
   },
 };
 

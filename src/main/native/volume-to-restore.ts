@@ -5,18 +5,19 @@ import { app } from "electron";
 const filePath = () => path.join(app.getPath("userData"), "volume-to-restore");
 
 /** The user's own volume, left by a controller that ended before it could bring it back. */
-export function loadVolumeToRestore(): number | null {
+export function loadVolumeToRestore(): number[] | null {
   try {
-    return Number(readFileSync(filePath(), "utf8")) || null;
+    const volumes = readFileSync(filePath(), "utf8").split(" ").map(Number);
+    return volumes.every(Number.isFinite) && Math.max(...volumes) > 0 ? volumes : null;
   } catch {
     return null;
   }
 }
 
-export function saveVolumeToRestore(volume: number | null): void {
+export function saveVolumeToRestore(volumes: number[] | null): void {
   try {
-    if (volume === null) rmSync(filePath(), { force: true });
-    else writeFileSync(filePath(), String(volume));
+    if (volumes === null) rmSync(filePath(), { force: true });
+    else writeFileSync(filePath(), volumes.join(" "));
   } catch {
     // Only a controller that is killed would have needed it.
   }
