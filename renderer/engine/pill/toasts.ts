@@ -63,6 +63,7 @@ interface FailureToastOptions {
 const DESTINATION_OF_RECOVERY: Record<string, OverlayToastDestination> = {
   "open-account": { kind: "settings", section: "account" },
   "open-settings": { kind: "settings", section: "app" },
+  "open-dictation-settings": { kind: "settings", section: "transcription" },
 };
 
 export function showRuntimeFailureToast(

@@ -17,6 +17,16 @@ describe("getUserFacingError", () => {
     ["NETWORK_UNAVAILABLE", "Dictation model download", "socket hang up"],
     ["NETWORK_UNAVAILABLE", "Output settings save", "missing authenticated cloud session"],
     ["MODEL_DOWNLOAD_FAILED", "install", "checksum mismatch"],
+    [
+      "MODEL_IN_USE",
+      "Dictation model download",
+      "Stop Local Dictation before changing its model files.",
+    ],
+    [
+      "LOCAL_DICTATION_NOT_READY",
+      "Dictation failed",
+      "Installed local dictation model is damaged. Repair it in Settings before using Local Dictation.",
+    ],
     ["MEETING_SAVE_FAILED", "", "Could not finalize the meeting"],
     ["MEETING_SAVE_FAILED", "meeting", "save was refused"],
     ["MEETINGS_FAILED", "meeting\nsave", "refused"],

@@ -1,7 +1,7 @@
 import { getErrorMessage, readText, sanitizeDiagnosticText } from "./diagnostic-text.ts";
 
 interface RecoveryAction {
-  readonly kind: "retry" | "open-account" | "open-settings";
+  readonly kind: "retry" | "open-account" | "open-settings" | "open-dictation-settings";
   readonly label: string;
 }
 
@@ -39,6 +39,10 @@ const OPEN_ACCOUNT: RecoveryAction = Object.freeze({
 });
 const OPEN_SETTINGS: RecoveryAction = Object.freeze({
   kind: "open-settings",
+  label: "Open Settings",
+});
+const OPEN_DICTATION_SETTINGS: RecoveryAction = Object.freeze({
+  kind: "open-dictation-settings",
   label: "Open Settings",
 });
 
@@ -109,6 +113,18 @@ const DEFINITIONS = {
     title: "Download didn't finish",
     message: "Check your connection and available disk space, then retry the download.",
     action: RETRY,
+  },
+  modelInUse: {
+    code: "MODEL_IN_USE",
+    title: "Model is in use",
+    message: "Finish what you are recording, then try again.",
+    action: RETRY,
+  },
+  localDictation: {
+    code: "LOCAL_DICTATION_NOT_READY",
+    title: "Local dictation isn't ready",
+    message: "Check its model under Settings, Dictation Mode, or choose Cloud there.",
+    action: OPEN_DICTATION_SETTINGS,
   },
   settings: {
     code: "SETTINGS_SAVE_FAILED",
@@ -188,6 +204,9 @@ const DEFINITION_RULES: readonly (readonly [DefinitionKey, RegExp])[] = [
   ["timeout", /timeout|timed out|took too long|aborterror|deadline/],
   // Whoever is signed in, and yet has no session with the cloud, was offline when it was to be opened.
   ["offline", /offline|network|fetch failed|dns|econn|socket|internet|authenticated cloud session/],
+  // Before the next two: their words tell where to look, not that a download or a save has failed.
+  ["modelInUse", /before changing its (?:model )?files/],
+  ["localDictation", /before using local dictation|dictation model couldn't be started/],
   ["model", /model.*download|download.*model|checksum|disk space/],
   [
     "settings",
@@ -234,7 +253,7 @@ export function formatUserFacingErrorText(error: unknown, operation: string): st
 
 /** Causes that the user can do something about, whatever was going on. */
 const CURABLE_CODES: ReadonlySet<string> = new Set(
-  (["update", "auth", "limit", "offline", "timeout", "microphone"] as const).map(
+  (["update", "auth", "limit", "offline", "timeout", "microphone", "localDictation"] as const).map(
     (key) => DEFINITIONS[key].code,
   ),
 );

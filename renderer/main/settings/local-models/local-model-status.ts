@@ -40,6 +40,8 @@ interface LocalModel {
   download(modelId: string): Promise<ModelDownloadAnswer>;
   texts: ModelTexts;
   operation: string;
+  /** Told wherever the user is by then. */
+  downloaded: string;
 }
 
 const MODELS: Record<LocalModelKind, LocalModel> = {
@@ -50,6 +52,7 @@ const MODELS: Record<LocalModelKind, LocalModel> = {
     download: (modelId) => bridge().downloadLocalTranscriptionModel(modelId),
     texts: FILE_TEXTS,
     operation: "Dictation model download",
+    downloaded: "Local dictation model downloaded.",
   },
   cleanup: {
     fields: ["offlineCleanupModelStatus", "offlineCleanupDownloadState"],
@@ -58,6 +61,7 @@ const MODELS: Record<LocalModelKind, LocalModel> = {
     download: () => bridge().downloadLocalCleanupModel(),
     texts: FILE_TEXTS,
     operation: "cleanup model download",
+    downloaded: "Tovrin Cleanup downloaded.",
   },
   meeting: {
     fields: ["meetingLocalModelStatus", "meetingDownloadState"],
@@ -71,6 +75,7 @@ const MODELS: Record<LocalModelKind, LocalModel> = {
       missingButton: "Download model",
     },
     operation: "Meetings model download",
+    downloaded: "Tovrin Local Meetings downloaded.",
   },
 };
 
@@ -118,7 +123,7 @@ export async function downloadLocalModel(
   kind: LocalModelKind,
   modelId = MODELS[kind].getModelId(),
 ): Promise<void> {
-  const { fields, download, operation } = MODELS[kind];
+  const { fields, download, operation, downloaded } = MODELS[kind];
   const [statusField, downloadField] = fields;
   if (useSettingsUiStore.getState()[downloadField].busy) return;
   if (isShown(kind, modelId)) {
@@ -133,7 +138,13 @@ export async function downloadLocalModel(
     failure = error;
   }
   const state = await refreshLocalModel(kind, modelId);
-  if (!failure || state === "ready") return;
+  if (!failure || state === "ready") {
+    const { toast } = await import("sonner");
+    // What an earlier try has left.
+    toast.dismiss(operation);
+    toast.success(downloaded);
+    return;
+  }
   if (state === "missing" && isShown(kind, modelId)) {
     const status = useSettingsUiStore.getState()[statusField];
     useSettingsUiStore.setState({ [statusField]: { ...status, text: "Download failed" } });
