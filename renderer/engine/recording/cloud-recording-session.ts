@@ -25,6 +25,7 @@ import {
   createRecordingStartCanceledError,
   VoiceSessionStartupError,
 } from "../session/start-errors.ts";
+import { setStatus } from "../state/dictation-panel.ts";
 import { state } from "../state/runtime-state.ts";
 import {
   getRecordingTask,
@@ -245,6 +246,8 @@ async function replaceLiveAnswer(
     return null;
   } catch (refusal) {
     // The service refuses an upload when its answer is out already, and only got lost on the way.
+    // Where nothing gets through, waiting for the network can take long.
+    setStatus("Reconnecting...", "processing");
     return transport.recoverAnswer().catch((failure) => {
       return keepWords(failure instanceof CloudStreamError ? failure : refusal);
     });

@@ -528,6 +528,22 @@ test("a live rewrite knows which application it writes for, and so does the hist
   expect(api.getActiveWindowInfo).toHaveBeenCalledTimes(1);
 });
 
+test("whoever waits for the network is told so, and what they said is kept", async () => {
+  sendToCloud();
+  answerLive("never heard");
+  Object.assign(api, { realtimeSocketOpen: () => {} });
+  await toggleRecording("dictation");
+  sendChunk(new Uint8Array(4));
+  await hold(2000);
+  api.createExecutionSession.mockRejectedValue(new Error("fetch failed"));
+  await toggleRecording();
+  await hold(2000);
+  expect(state.dictationStatusText).toBe("Reconnecting...");
+  await hold(20_000);
+  await until(() => saved.length > 0);
+  expect(saved).toMatchObject([{ status: "error", audio: { mimeType: "audio/wav" } }]);
+});
+
 test("the sound of a recording leaves the memory with it", async () => {
   setFlagsFromString("--expose-gc");
   const collectGarbage: () => void = runInNewContext("gc");

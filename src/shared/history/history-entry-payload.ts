@@ -9,7 +9,6 @@ const MAX_WINDOW_TITLE_CHARS = 200;
 
 export type HistoryMode = (typeof HISTORY_MODES)[number];
 export type HistoryStatus = (typeof HISTORY_STATUSES)[number];
-type HistoryExecutionMode = "local" | "cloud";
 
 interface HistoryWindowInfo {
   processName: string;
@@ -30,7 +29,7 @@ export interface HistoryEntryPayload {
   startedAt: string;
   durationMs: number;
   audioDurationMs: number | null;
-  executionMode: HistoryExecutionMode | "";
+  executionMode: "local" | "cloud" | "";
   finalText: string;
   originalText: string;
   errorMessage: string;
@@ -73,13 +72,6 @@ export function normalizeMode(value: unknown): HistoryMode {
 
 export function normalizeStatus(value: unknown, fallback: HistoryStatus): HistoryStatus {
   return oneOf(HISTORY_STATUSES, value) ?? fallback;
-}
-
-function normalizeExecutionMode<F extends HistoryExecutionMode | "" = "cloud">(
-  value: unknown,
-  fallback: F | "cloud" = "cloud",
-): HistoryExecutionMode | F {
-  return value === "cloud" || value === "local" ? value : fallback;
 }
 
 export function normalizeDictationWindowInfo(value: unknown): HistoryWindowInfo | null {
@@ -161,7 +153,7 @@ export function buildHistoryEntryPayload(input: HistoryEntryInput = {}): History
     startedAt,
     durationMs: normalizeNonNegativeInteger(input.durationMs) ?? elapsedMs,
     audioDurationMs: normalizeNonNegativeInteger(input.audioDurationMs),
-    executionMode: normalizeExecutionMode(input.executionMode, ""),
+    executionMode: oneOf(["local", "cloud"], input.executionMode) ?? "",
     finalText: normalizeText(input.finalText),
     originalText: normalizeText(input.originalText),
     errorMessage: normalizeText(input.errorMessage),
