@@ -35,6 +35,7 @@ import {
 import { openPanelAnswer } from "./panel-answer.ts";
 import type { LiveAnswer } from "./processing-pipeline.ts";
 import {
+  guardEnding,
   shouldBypassRecordingProcessing,
   shouldCancelRecordingForDuration,
 } from "./recording-endings.ts";
@@ -113,7 +114,7 @@ function createRecorderControl(cloud: CloudRecording): RecorderHandle {
     stop() {
       if (recorderState === "inactive") return;
       recorderState = "inactive";
-      void finishCloudRecording(cloud);
+      void guardEnding(cloud.recording, finishCloudRecording(cloud));
     },
   };
 }

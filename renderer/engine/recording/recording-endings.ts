@@ -67,7 +67,7 @@ export function requestCaptureFailureStop(
   }
 }
 
-/** It failed before anything was said. */
+/** There is nothing to process. */
 function finalizeFailedCapture(recording: VoiceRecording, failure: CaptureFailure): void {
   const { message } = failure;
   releaseQuickRecordingMicrophoneInternal({ force: true });
@@ -82,6 +82,21 @@ function finalizeFailedCapture(recording: VoiceRecording, failure: CaptureFailur
   });
   if (getDeliveryTriggerContext(recording)?.source === "copilot-panel") {
     notifyCopilotPanelRecordingDone({ requestId: createRequestId(), errorMessage: message });
+  }
+}
+
+/** A fault of our own on the way to the end must not keep the next recording from beginning. */
+export async function guardEnding(recording: VoiceRecording, ending: Promise<void>): Promise<void> {
+  try {
+    await ending;
+  } catch (fault) {
+    reportError(fault);
+    if (!isCurrent(recording)) return;
+    finalizeFailedCapture(recording, {
+      message: "Recording stopped unexpectedly.",
+      title: "Recording interrupted",
+      dedupeKey: "recording:capture_interrupted",
+    });
   }
 }
 

@@ -26,7 +26,7 @@ import {
   type VoiceRecording,
 } from "../state/voice-recording.ts";
 import { createLocalRealtimeCapture } from "./local-realtime-capture.ts";
-import { requestCaptureFailureStop } from "./recording-endings.ts";
+import { guardEnding, requestCaptureFailureStop } from "./recording-endings.ts";
 import { pickMimeType } from "./recording-format.ts";
 import { handleQuickRecordingStop } from "./recording-stop.ts";
 import {
@@ -104,7 +104,7 @@ function createRecorder(recording: VoiceRecording, stream: MediaStream): MediaRe
       dedupeKey: "recording:media_recorder_error",
     });
   };
-  recorder.onstop = () => void handleQuickRecordingStop(recording);
+  recorder.onstop = () => void guardEnding(recording, handleQuickRecordingStop(recording));
   appendTraceDetailTiming(recording.stageTimings, "media_recorder_init", Date.now());
   return recorder;
 }

@@ -544,6 +544,21 @@ test("whoever waits for the network is told so, and what they said is kept", asy
   expect(saved).toMatchObject([{ status: "error", audio: { mimeType: "audio/wav" } }]);
 });
 
+test("a fault on the way to its end holds up no other recording", async () => {
+  const report = vi.fn();
+  vi.stubGlobal("reportError", report);
+  sendToCloud();
+  answerLive("never heard");
+  await toggleRecording("dictation");
+  await hold(2000);
+  vi.stubGlobal("Blob", () => {
+    throw new RangeError("Array buffer allocation failed");
+  });
+  await toggleRecording();
+  await until(() => recordingLifecycle.phase === "idle");
+  expect([toasts(), report.mock.calls.length]).toEqual([["Recording stopped unexpectedly."], 1]);
+});
+
 test("the sound of a recording leaves the memory with it", async () => {
   setFlagsFromString("--expose-gc");
   const collectGarbage: () => void = runInNewContext("gc");
