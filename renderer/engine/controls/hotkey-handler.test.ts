@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { setRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
+import { getRuntimeField, setRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
 import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type {
   HotkeyEventName,
@@ -86,6 +86,24 @@ describe("engine hotkey handler", () => {
     expect(showDesktopNotification).not.toHaveBeenCalled();
     await hold(true, 1000);
     expect(showDesktopNotification).toHaveBeenCalledOnce();
+    // Hands-free, nobody would be told before the next press.
+    setRuntimeField("isProcessing", true);
+    await send(latchCopilot, "toggle-copilot");
+    expect(showDesktopNotification).toHaveBeenCalledTimes(2);
+  });
+
+  it("hears whoever presses while the last request is only being put away", async () => {
+    toggleRecording.mockImplementation(async () => {
+      expect(getRuntimeField("isProcessing")).toBe(false);
+    });
+    setRuntimeField("isProcessing", true);
+    const pressed = send({ ...holdDown, triggeredAtMs: 7 });
+    await Promise.resolve();
+    // The news of its end must not name this press: what it latches is still to be used.
+    expect(state.lastHotkeyAtMs).not.toBe(7);
+    setRuntimeField("isProcessing", false);
+    await pressed;
+    expect(toggleRecording).toHaveBeenCalledOnce();
   });
 
   it("shows the pill before the start is asked for", async () => {

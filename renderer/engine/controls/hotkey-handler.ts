@@ -1,5 +1,9 @@
 import type { OnboardingPracticeFeature } from "../../../src/shared/engine/engine-commands.ts";
-import { getRuntimeField, setRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
+import {
+  getRuntimeField,
+  setRuntimeField,
+  subscribeRuntimeState,
+} from "../../../src/shared/engine/runtime-adapter.ts";
 import type { TriggerContext, VoiceSessionTask } from "../../../src/shared/engine/voice-types.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type {
@@ -9,6 +13,7 @@ import type {
   RecordingHotkeyMode,
 } from "../../../src/shared/native/hotkey-trigger.ts";
 import type { VoiceStartPlan } from "../../../src/shared/voice-capability/voice-start.ts";
+import { awaitWithTimeout } from "../await-with-timeout.ts";
 import { publishQuickStartingOverlayState } from "../pill/overlay-publication.ts";
 import { showRuntimeToast } from "../pill/toasts.ts";
 import { readControllerImproveWriting } from "../state/improve-writing.ts";
@@ -18,6 +23,8 @@ import { decideHotkeyAction, type HotkeyActionDecision } from "./hotkey-behavior
 import { cancelQuickRecording, latchActiveRecording, toggleRecording } from "./runtime-actions.ts";
 
 const DUPLICATE_WINDOW_MS = 300;
+/** Nobody speaks as soon as that after a press, so a recording that begins then misses no word. */
+const PATIENCE_MS = 300;
 /** Whoever holds the key this long has said something. */
 const SPOKEN_HOLD_MS = 1000;
 
@@ -107,6 +114,27 @@ async function resolveHotkeyTargetTask(
   return isRewrite ? "dictation" : "transcription";
 }
 
+/** The last request may only have to be put away. */
+async function waitForLastRequest(): Promise<void> {
+  if (!getRuntimeField("isProcessing")) return;
+  const end = Promise.withResolvers<void>();
+  const unsubscribe = subscribeRuntimeState(({ key, value }) => {
+    if (key === "isProcessing" && !value) end.resolve();
+  });
+  await awaitWithTimeout(end.promise, PATIENCE_MS, undefined);
+  unsubscribe();
+}
+
+function tellOfUnheardWords(): void {
+  showRuntimeToast({
+    title: "You were not heard",
+    message: "Tovrin was still busy with your last words. Please say it again.",
+    variant: "warning",
+    dedupeKey: "recording:unheard_hold",
+    cooldownMs: 0,
+  });
+}
+
 /** What the release of a held key does to the recording that its press started. */
 function resolveHoldReleaseAction(trigger: EngineHotkeyTrigger): HotkeyActionDecision["action"] {
   return decideHotkeyAction({
@@ -146,7 +174,7 @@ export function createEngineHotkeyHandler() {
   const startedOnDown = { "toggle-transcription": false, "toggle-copilot": false };
   let practice: OnboardingPractice = { feature: null, plan: null };
   let pendingStart: PendingStart | null = null;
-  /** The held key came down while the last words were still being written, and nobody listens. */
+  /** The held key came down while the engine was busy with the last words, and nobody listens. */
   let isUnheard = false;
   let chain: Promise<unknown> = Promise.resolve();
   let lastEvent = { key: "", atMs: Number.NEGATIVE_INFINITY };
@@ -207,17 +235,14 @@ export function createEngineHotkeyHandler() {
     else if (isRecording()) await toggleRecording(requestedMode, trigger);
   }
 
-  function tellOfUnheardHold({ pressDurationMs }: EngineHotkeyTrigger): void {
-    const wasHeard = !isUnheard;
-    isUnheard = false;
-    if (wasHeard || Number(pressDurationMs) < SPOKEN_HOLD_MS) return;
-    showRuntimeToast({
-      title: "You were not heard",
-      message: "Tovrin was still writing your last words. Please say it again.",
-      variant: "warning",
-      dedupeKey: "recording:unheard_hold",
-      cooldownMs: 0,
-    });
+  /** Of a hold at its release, if it was long enough to speak; hands-free, somebody speaks now. */
+  function noteUnheardPress(trigger: EngineHotkeyTrigger): void {
+    const wasUnheard = isUnheard;
+    isUnheard = trigger.phase === "down" && getRuntimeField("isProcessing");
+    const isTold = isUnheard
+      ? isLatchTriggerContext(trigger)
+      : wasUnheard && trigger.phase === "up" && Number(trigger.pressDurationMs) >= SPOKEN_HOLD_MS;
+    if (isTold) tellOfUnheardWords();
   }
 
   async function startFromPress(
@@ -269,12 +294,12 @@ export function createEngineHotkeyHandler() {
     eventName: HotkeyEventName,
     trigger: EngineHotkeyTrigger,
   ): Promise<void> {
+    const isDown = trigger.phase === "down";
+    if (isDown) await waitForLastRequest();
     state.lastHotkeyAtMs = trigger.triggeredAtMs;
     if (isDuplicate(eventName, trigger)) return;
     const eventTask: HotkeyTask = eventName === "toggle-copilot" ? "copilot" : "transcription";
-    const isDown = trigger.phase === "down";
-    if (isDown) isUnheard = getRuntimeField("isProcessing");
-    else tellOfUnheardHold(trigger);
+    noteUnheardPress(trigger);
     const latchGesture = isDown && trigger.latched ? trigger.gesture : "";
 
     if (latchGesture.startsWith("stop-latched-")) {
