@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { IDLE_MEETING } from "../renderer/main/state/meeting-ui-store.ts";
+import { IDLE_STATUS } from "../renderer/main/state/meeting-ui-store.ts";
 import { ENTITLEMENT_KEYS, signedOutAuthState } from "../src/shared/cloud/account.ts";
 import type {
   HistoryListItem,
@@ -280,7 +280,7 @@ it("deletes the draft of a meeting that was never saved, but of none that still 
   const confirm = page.getByRole("button", { name: "Delete draft" });
   const setMeeting = (isMeetingActive: boolean) =>
     page.evaluate((meeting) => script.send("onEngineStateChanged", { meeting }), {
-      ...IDLE_MEETING,
+      ...IDLE_STATUS,
       isMeetingActive,
     });
   await setMeeting(true);

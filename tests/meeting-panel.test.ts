@@ -1,8 +1,8 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { IDLE_MEETING } from "../renderer/main/state/meeting-ui-store.ts";
+import { IDLE_STATUS } from "../renderer/main/state/meeting-ui-store.ts";
 import { signedOutAuthState } from "../src/shared/cloud/account.ts";
-import type { MeetingUiSnapshot } from "../src/shared/engine/engine-state.ts";
+import type { MeetingStatus } from "../src/shared/engine/engine-state.ts";
 import { DEFAULT_CONFIG } from "../src/shared/settings/config-defaults.ts";
 import { createMainPageStage } from "./scripted-main-page.ts";
 
@@ -20,12 +20,11 @@ const ANSWERS = {
   invokeEngine: { ok: true, value: null },
 };
 
-const RUNNING: Partial<MeetingUiSnapshot> = {
+const RUNNING: Partial<MeetingStatus> = {
   isMeetingActive: true,
   toggleIsRecording: true,
   toggleLabel: "Stop Meeting",
   captureModeDisabled: true,
-  speakerLabels: ["You", "Speaker A"],
 };
 
 let stage: Awaited<ReturnType<typeof createMainPageStage>>;
@@ -37,9 +36,24 @@ beforeAll(async () => {
 });
 afterAll(() => stage?.close());
 
-const show = (meeting: Partial<MeetingUiSnapshot>) =>
+const show = (meeting: Partial<MeetingStatus>) =>
   page.evaluate((patch) => script.send("onEngineStateChanged", patch), {
-    meeting: { ...IDLE_MEETING, ...meeting },
+    meeting: { ...IDLE_STATUS, ...meeting },
+  });
+
+const hear = (keptCount: number, ...said: [speaker: string, text: string][]) =>
+  page.evaluate((change) => script.send("onMeetingTranscriptChanged", change), {
+    keptCount,
+    utterances: said.map(([speaker, text], index) => ({
+      id: "",
+      speaker,
+      start: keptCount + index,
+      end: keptCount + index,
+      text,
+      words: [],
+      isFinal: true,
+    })),
+    provisionalUtterances: [],
   });
 
 const commands = () =>
@@ -65,6 +79,7 @@ it("turns what the user does into commands, and shows what the engine makes of t
 
 it("keeps every letter of a name, however late the engine answers with its own", async () => {
   await show(RUNNING);
+  await hear(0, ["You", "Hello."], ["Speaker A", "Good morning."]);
   const field = page.getByLabel("Speaker A");
   await field.pressSequentially("Ana ");
   await show({ ...RUNNING, speakerNames: { "Speaker A": "An" } });
@@ -77,21 +92,13 @@ it("keeps every letter of a name, however late the engine answers with its own",
 });
 
 it("keeps the newest words in view, until somebody reads back", async () => {
-  const say = (count: number) =>
-    show({
-      ...RUNNING,
-      paragraphs: Array.from({ length: count }, (_, index) => ({
-        id: "",
-        speaker: "You",
-        start: index,
-        end: index,
-        text: `Sentence ${index}`,
-        words: [],
-        isFinal: true,
-      })),
-    });
+  const say = (index: number): [string, string] => [
+    index % 2 ? "You" : "Speaker A",
+    `Sentence ${index}`,
+  ];
   const transcript = page.locator("#meeting-transcript");
-  await say(60);
+  await show(RUNNING);
+  await hear(0, ...Array.from({ length: 60 }, (_, index) => say(index)));
   await expect.poll(() => page.getByText("Sentence 59").isVisible()).toBe(true);
   const bottomOf = (text: string) =>
     page
@@ -102,13 +109,13 @@ it("keeps the newest words in view, until somebody reads back", async () => {
         return line.getBoundingClientRect().bottom - (area?.getBoundingClientRect().bottom ?? 0);
       });
   expect(await bottomOf("Sentence 59")).toBeLessThanOrEqual(0);
-  await say(61);
+  await hear(60, say(60));
   expect(await bottomOf("Sentence 60")).toBeLessThanOrEqual(0);
 
   await transcript.hover();
   await page.mouse.wheel(0, -400);
   await expect.poll(() => bottomOf("Sentence 60")).toBeGreaterThan(100);
   const readAt = await bottomOf("Sentence 45");
-  await say(62);
+  await hear(61, say(61));
   expect(Math.abs((await bottomOf("Sentence 45")) - readAt)).toBeLessThan(2);
 });

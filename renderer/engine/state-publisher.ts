@@ -13,7 +13,8 @@ import {
   subscribeTracePanelState,
 } from "../../src/shared/history/live-trace.ts";
 import { bridge } from "../../src/shared/ipc/page-bridge.ts";
-import { getMeetingUiSnapshot, subscribeMeetingUiState } from "./meetings/meeting-view.ts";
+import { getMeetingStatus, subscribeMeetingUiState } from "./meetings/meeting-view.ts";
+import { publishTranscriptChanges } from "./meetings/transcript-publication.ts";
 import {
   getVoiceSessionLifecycleSnapshot,
   subscribeVoiceSessionLifecycle,
@@ -41,7 +42,7 @@ export function getEngineStateSnapshot(): EngineState {
     dictation: getDictationUiSnapshot(),
     trace: getTracePanelSnapshot(),
     voiceSession: getVoiceSessionLifecycleSnapshot(),
-    meeting: getMeetingUiSnapshot(),
+    meeting: getMeetingStatus(),
     recording: getEngineRecordingState(),
   };
 }
@@ -65,6 +66,7 @@ export function publishStateChanges(publish: (patch: EngineStatePatch) => void):
   subscribeTracePanelState((trace) => publish({ trace }));
   subscribeVoiceSessionLifecycle((voiceSession) => publish({ voiceSession }));
   subscribeMeetingUiState((meeting) => publish({ meeting }));
+  publishTranscriptChanges();
   subscribeRuntimeState(({ key }) => {
     if (RECORDING_FIELDS.includes(key)) publish({ recording: getEngineRecordingState() });
   });

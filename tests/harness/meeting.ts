@@ -3,10 +3,11 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { speak } from "../../dev/cloud/spoken.ts";
 import digests from "../../dev/models/served-digests.json" with { type: "json" };
-import { IDLE_MEETING } from "../../renderer/main/state/meeting-ui-store.ts";
+import { IDLE_STATUS, readTranscript } from "../../renderer/main/state/meeting-ui-store.ts";
 import { encodePcmChunksToWavBytes } from "../../src/shared/audio/pcm-wav.ts";
-import type { MeetingUiSnapshot } from "../../src/shared/engine/engine-state.ts";
+import type { MeetingStatus, MeetingUiSnapshot } from "../../src/shared/engine/engine-state.ts";
 import type { MeetingDetail, MeetingDraft } from "../../src/shared/history/history-records.ts";
+import type { MeetingTranscriptChange } from "../../src/shared/meetings/transcript-change.ts";
 import { type DictationRun, startDictation } from "./dictation.ts";
 import { keepOutOfLogs } from "./private-texts.ts";
 import { type SoundDesk, startSoundDesk } from "./sound-desk.ts";
@@ -57,14 +58,21 @@ export async function startMeetingRun(): Promise<MeetingRun> {
   }
   const { tovrin } = run;
 
-  const readView = async () =>
-    (await tovrin.inPage<{ meeting?: MeetingUiSnapshot }>("main", "api.getEngineState()")).meeting;
+  async function readView(): Promise<MeetingUiSnapshot> {
+    const [{ meeting = IDLE_STATUS }, { utterances, provisionalUtterances }] = await tovrin.inPage<
+      [{ meeting?: MeetingStatus }, MeetingTranscriptChange]
+    >("main", "Promise.all([api.getEngineState(), api.getMeetingTranscript()])");
+    return {
+      ...meeting,
+      ...readTranscript(utterances, provisionalUtterances, meeting.identifySpeakers),
+    };
+  }
   async function waitForView(what: string, isThere: (view: MeetingUiSnapshot) => boolean) {
     let last: MeetingUiSnapshot | undefined;
     const missed = () => `${what}; the panel shows ${JSON.stringify(last)?.slice(0, 2000)}`;
     await waitFor(missed, async () => {
       last = await readView();
-      return last !== undefined && isThere(last);
+      return isThere(last);
     });
   }
   async function command(name: string, ...args: unknown[]) {
@@ -81,7 +89,7 @@ export async function startMeetingRun(): Promise<MeetingRun> {
     ...run,
     desk,
     command,
-    view: async () => (await readView()) ?? IDLE_MEETING,
+    view: readView,
     waitForView,
     async start() {
       await command("toggleMeeting");

@@ -1,17 +1,20 @@
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
+import type { MeetingUtterance } from "../../../src/shared/history/history-records.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { CloudMeetingRealtimeEvent } from "../../../src/shared/meetings/cloud-meeting.ts";
+import { applyTranscriptChange } from "../../../src/shared/meetings/transcript-change.ts";
 import { refreshAccountAfterCloudSuccess } from "../cloud/account-refresh.ts";
 import { keepDraftUpToDate } from "./meeting-drafts.ts";
 import type { MeetingPcmFrame } from "./meeting-pcm-recorder.ts";
 import { updateMeetingView } from "./meeting-view.ts";
 import type { MeetingRoute, RunningMeeting } from "./running-meeting.ts";
-import { normalizeMeetingUtterances, reportTranscriptionIssue } from "./transcript-events.ts";
+import { reportTranscriptionIssue } from "./transcript-events.ts";
 
 /** Both sides go out apart, and come back as one transcript. */
 export async function startCloudMeetingRealtime(meeting: RunningMeeting): Promise<MeetingRoute> {
   const { captureMode, requestId: traceId, diagnostics } = meeting;
   let executionId = "";
+  let utterances: MeetingUtterance[] = [];
   let isOver = false;
 
   function follow(event: CloudMeetingRealtimeEvent): void {
@@ -22,13 +25,14 @@ export async function startCloudMeetingRealtime(meeting: RunningMeeting): Promis
     }
     if (event.executionId !== executionId) return;
     diagnostics.soniox = event.diagnostics;
-    const finalizedUtterances = normalizeMeetingUtterances(event.utterances, true);
+    const heardBefore = utterances;
+    utterances = applyTranscriptChange(heardBefore, event);
     updateMeetingView({
-      finalizedUtterances,
-      provisionalUtterances: normalizeMeetingUtterances(event.provisionalUtterances, false),
+      finalizedUtterances: utterances,
+      provisionalUtterances: event.provisionalUtterances,
       errorMessage: "",
     });
-    if (finalizedUtterances.length > 0) void keepDraftUpToDate(meeting);
+    if (utterances !== heardBefore) void keepDraftUpToDate(meeting);
   }
 
   async function sendFrame({ cleanedMic: mic, system }: MeetingPcmFrame): Promise<void> {
@@ -68,7 +72,7 @@ export async function startCloudMeetingRealtime(meeting: RunningMeeting): Promis
           }
           diagnostics.soniox = ended.diagnostics;
           updateMeetingView({
-            finalizedUtterances: normalizeMeetingUtterances(ended.utterances, true),
+            finalizedUtterances: ended.utterances,
             provisionalUtterances: [],
           });
           void refreshAccountAfterCloudSuccess();

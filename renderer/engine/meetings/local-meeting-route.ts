@@ -1,12 +1,13 @@
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { LocalSpeechEvent } from "../../../src/shared/models/local-speech.ts";
 import { LOCAL_MEETING_MODEL_ID } from "../../../src/shared/settings/local-model-ids.ts";
+import { keepDraftUpToDate } from "./meeting-drafts.ts";
 import { identifiesSpeakers, updateMeetingView } from "./meeting-view.ts";
-import type { MeetingRoute } from "./running-meeting.ts";
+import type { MeetingRoute, RunningMeeting } from "./running-meeting.ts";
 import { normalizeMeetingUtterances, reportTranscriptionIssue } from "./transcript-events.ts";
 
 /** The mixed sound of both sides goes to the recogniser on this computer. */
-export async function startLocalMeetingRealtime(): Promise<MeetingRoute> {
+export async function startLocalMeetingRealtime(meeting: RunningMeeting): Promise<MeetingRoute> {
   const sessionId = crypto.randomUUID();
   let sequence = 0;
 
@@ -18,6 +19,7 @@ export async function startLocalMeetingRealtime(): Promise<MeetingRoute> {
     } else if (event.type === "meeting-snapshot") {
       const finalizedUtterances = normalizeMeetingUtterances(event.utterances, event.isFinal);
       updateMeetingView({ finalizedUtterances, errorMessage: "" });
+      void keepDraftUpToDate(meeting);
     }
   }
 

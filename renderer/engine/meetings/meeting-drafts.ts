@@ -3,10 +3,14 @@ import type {
   MeetingDraftStatus,
 } from "../../../src/shared/history/history-records.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+import { findTranscriptChange } from "../../../src/shared/meetings/transcript-change.ts";
 import { clearMeetingView, getMeetingView, meetingSession } from "./meeting-view.ts";
 import type { RunningMeeting } from "./running-meeting.ts";
 
-/** Keeps what there is of the meeting, for the case that nothing more comes. It never rejects. */
+/**
+ * Keeps what there is of the meeting, for the case that nothing more comes. It never rejects: what
+ * one checkpoint loses comes with the next.
+ */
 export async function checkpointMeetingDraft(
   meeting: RunningMeeting,
   status: MeetingDraftStatus = meeting.draftStatus,
@@ -21,20 +25,20 @@ export async function checkpointMeetingDraft(
     startedAt: new Date(startedAtMs).toISOString(),
     updatedAt: new Date(now).toISOString(),
     durationMs: Math.max(0, now - startedAtMs),
-    utterances: finalizedUtterances,
+    ...findTranscriptChange(meeting.draftedUtterances, finalizedUtterances),
     speakerNames,
     diagnostics,
     status,
   };
-  const written = meetingSession.queueCheckpoint((full) => bridge().saveMeetingDraft(full), draft);
-  // Every checkpoint holds the whole draft: the next one makes up for one that is lost.
-  await written.catch(() => {});
+  try {
+    const answer = await meetingSession.queueCheckpoint(bridge().extendMeetingDraft, draft);
+    if (answer.success) meeting.draftedUtterances = finalizedUtterances;
+  } catch {
+    // The page can do nothing about it.
+  }
 }
 
-/**
- * For every change of the transcript. Several come each second, and after an hour a draft takes its
- * time: one is written, and when it is done one more, with what there is then.
- */
+/** For every change of the transcript: one at a time is written, and then one more with what came. */
 export async function keepDraftUpToDate(meeting: RunningMeeting): Promise<void> {
   meeting.isDraftBehind = true;
   if (meeting.isWritingDraft) return;

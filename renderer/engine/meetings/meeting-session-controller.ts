@@ -85,12 +85,12 @@ export function createMeetingSessionController() {
     },
 
     /** Writes after all earlier checkpoints, whatever became of them. */
-    queueCheckpoint<Payload extends object>(
+    queueCheckpoint<Payload extends object, Answer>(
       write: (
         draft: Payload & { requestId: string; checkpointSequence: number },
-      ) => Promise<unknown>,
+      ) => Promise<Answer>,
       payload: Payload,
-    ): Promise<unknown> {
+    ): Promise<Answer> {
       const { requestId } = snapshot;
       const checkpointSequence = snapshot.checkpointSequence + 1;
       snapshot = { ...snapshot, checkpointSequence, revision: snapshot.revision + 1 };

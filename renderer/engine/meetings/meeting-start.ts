@@ -47,6 +47,7 @@ function createRunningMeeting(): RunningMeeting {
     diagnostics: createEmptyMeetingDiagnostics(captureMode),
     draftStatus: "recording",
     isWritingDraft: false,
+    draftedUtterances: [],
     isDraftBehind: false,
     debugMicChunks: null,
     stopClock: () => {},
@@ -106,7 +107,7 @@ async function startTranscribing(meeting: RunningMeeting): Promise<void> {
     const { enabled } = await bridge().getMeetingDebugAudioEnabled();
     if (enabled && captureMode === "microphone") meeting.debugMicChunks = [];
     meeting.route = await (executionMode === "local"
-      ? startLocalMeetingRealtime()
+      ? startLocalMeetingRealtime(meeting)
       : startCloudMeetingRealtime(meeting));
     meeting.devicesClosed.signal.throwIfAborted();
     meeting.recorder = await createMeetingPcmRecorder({

@@ -1,13 +1,10 @@
-import type { MeetingUiSnapshot } from "../../../src/shared/engine/engine-state.ts";
+import type { MeetingStatus } from "../../../src/shared/engine/engine-state.ts";
 import { subscribeRuntimeState } from "../../../src/shared/engine/runtime-adapter.ts";
 import type {
   MeetingUtterance,
   SpeakerNames,
 } from "../../../src/shared/history/history-records.ts";
-import {
-  formatMeetingTime,
-  groupMeetingTranscriptParagraphs,
-} from "../../../src/shared/meetings/transcript-text.ts";
+import { formatMeetingTime } from "../../../src/shared/meetings/transcript-text.ts";
 import { createNotice } from "../../../src/shared/notice.ts";
 import { state } from "../state/runtime-state.ts";
 import { createMeetingSessionController, type MeetingPhase } from "./meeting-session-controller.ts";
@@ -44,12 +41,12 @@ const EMPTY_VIEW: MeetingView = {
 export const meetingSession = createMeetingSessionController();
 
 let view = EMPTY_VIEW;
-const notice = createNotice<MeetingUiSnapshot>("Meeting UI");
+const notice = createNotice<MeetingStatus>("Meeting UI");
 
 export const subscribeMeetingUiState = notice.subscribe;
 export const getMeetingView = (): Readonly<MeetingView> => view;
 
-const emitMeetingUiState = () => notice.emit(getMeetingUiSnapshot());
+const emitMeetingUiState = () => notice.emit(getMeetingStatus());
 
 export function updateMeetingView(change: Partial<MeetingView>): void {
   view = { ...view, ...change };
@@ -80,24 +77,12 @@ function getToggleLabel(phase: MeetingPhase): string {
   return phase === "recording" ? "Stop Meeting" : "Start Meeting";
 }
 
-/**
- * The time of each single word is for the history. After two hours it would make five megabytes of
- * every message to the panel, and one leaves at each tick of the clock.
- */
-const withoutWords = (utterances: readonly MeetingUtterance[]): MeetingUtterance[] =>
-  utterances.map((utterance) => ({ ...utterance, words: [] }));
-
-export function getMeetingUiSnapshot(): MeetingUiSnapshot {
-  const { elapsedSeconds, ...shown } = view;
+export function getMeetingStatus(): MeetingStatus {
+  const { elapsedSeconds, finalizedUtterances, provisionalUtterances, ...shown } = view;
   const { phase } = meetingSession.getSnapshot();
   const isMeetingStarting = phase === "starting";
   const isMeetingProcessing = phase === "finalizing";
   const isBusy = isMeetingBusy();
-  const identifySpeakers = identifiesSpeakers();
-  const finalizedUtterances = withoutWords(view.finalizedUtterances);
-  const provisionalUtterances = withoutWords(view.provisionalUtterances);
-  const utterances = [...finalizedUtterances, ...provisionalUtterances];
-  const labels = utterances.map(({ speaker }) => speaker).filter(Boolean);
   return {
     ...shown,
     timerText: formatMeetingTime(elapsedSeconds),
@@ -109,13 +94,8 @@ export function getMeetingUiSnapshot(): MeetingUiSnapshot {
     toggleIsRecording: isMeetingActive(),
     captureMode: state.config?.meeting.captureMode ?? "both",
     captureModeDisabled: isBusy,
-    identifySpeakers,
+    identifySpeakers: identifiesSpeakers(),
     identifySpeakersDisabled: isBusy,
-    utterances,
-    finalizedUtterances,
-    provisionalUtterances,
-    paragraphs: groupMeetingTranscriptParagraphs(utterances, { identifySpeakers }),
-    speakerLabels: identifySpeakers ? [...new Set(labels)] : [],
   };
 }
 

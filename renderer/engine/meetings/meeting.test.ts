@@ -8,6 +8,7 @@ import type {
 } from "../../../src/shared/history/history-records.ts";
 import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { CloudMeetingRealtimeEvent } from "../../../src/shared/meetings/cloud-meeting.ts";
+import { applyTranscriptChange } from "../../../src/shared/meetings/transcript-change.ts";
 import { DEFAULT_CONFIG } from "../../../src/shared/settings/config-defaults.ts";
 import { setStatus } from "../state/dictation-panel.ts";
 import { recordingLifecycle, state } from "../state/runtime-state.ts";
@@ -21,10 +22,12 @@ import { abortMeetingAfterSuspend, showInterruptedMeeting } from "./meeting-inte
 import type { MeetingPcmFrame, MeetingPcmRecorderOptions } from "./meeting-pcm-recorder.ts";
 import {
   clearMeetingView,
-  getMeetingUiSnapshot,
+  getMeetingStatus,
+  getMeetingView,
   meetingSession,
   setMeetingSpeakerName,
 } from "./meeting-view.ts";
+import { publishTranscriptChanges } from "./transcript-publication.ts";
 
 // The engine's whole meeting runtime between scripted devices and a scripted controller.
 
@@ -51,6 +54,11 @@ vi.mock("./meeting-pcm-recorder.ts", () => ({
 }));
 vi.mock("../pill/cues.ts", () => ({ playSound: () => {} }));
 
+/** What the main window has of the transcript. */
+let shown: MeetingUtterance[] = [];
+const shownTexts = () => shown.map(({ text }) => text);
+publishTranscriptChanges();
+
 const say = (speaker: string, text: string): MeetingUtterance => ({
   id: text,
   speaker,
@@ -75,6 +83,7 @@ function createController() {
       listener?.({
         type: "snapshot",
         executionId,
+        keptCount: 0,
         utterances,
         provisionalUtterances: [],
         diagnostics: { transcriptGaps: [] },
@@ -97,7 +106,7 @@ function createController() {
     },
     stopCloudMeetingRealtime: vi.fn(async () => ({
       success: true as const,
-      utterances: getMeetingUiSnapshot().finalizedUtterances,
+      utterances: getMeetingView().finalizedUtterances,
       diagnostics: { transcriptGaps: [], billedSeconds: 5 },
     })),
     cancelCloudMeetingRealtime: vi.fn(async () => ({ success: true as const })),
@@ -109,6 +118,12 @@ function createController() {
       controller.drafts.push(structuredClone(draft));
       return { success: true, draft: draft as MeetingDraft } as const;
     }),
+    extendMeetingDraft: vi.fn(async (draft) => {
+      const stored = controller.drafts.at(-1)?.utterances ?? [];
+      const utterances = applyTranscriptChange(stored, draft);
+      controller.drafts.push(structuredClone({ ...draft, utterances }));
+      return { success: true } as const;
+    }),
     getLatestMeetingDraft: async () => ({
       success: true,
       draft: { errorMessage: "", ...controller.drafts.at(-1) } as MeetingDraft,
@@ -117,6 +132,9 @@ function createController() {
       controller.saved.push(structuredClone(payload));
       return { success: true, meeting: {} } as never;
     }),
+    publishMeetingTranscript: (change) => {
+      shown = applyTranscriptChange(shown, change);
+    },
     getDesktopSources: async () => [],
     getMeetingDebugAudioEnabled: async () => ({ enabled: false }),
     setIndicatorState: ({ phase, overlay }) =>
@@ -204,17 +222,17 @@ async function toggle(): Promise<void> {
 
 test("a meeting is kept while it runs, and saved with its names when it ends", async () => {
   await toggle();
-  expect(getMeetingUiSnapshot()).toMatchObject({ statusText: "Recording", timerText: "00:00" });
+  expect(getMeetingStatus()).toMatchObject({ statusText: "Recording", timerText: "00:00" });
   expect(openTracks).toHaveLength(2);
   controller.hear([say("You", "Good morning"), say("Speaker A", "Hello")]);
   setMeetingSpeakerName(" You ", " Ana ");
   await vi.advanceTimersByTimeAsync(2000);
-  expect(getMeetingUiSnapshot().timerText).toBe("00:02");
+  expect(getMeetingStatus().timerText).toBe("00:02");
 
   audio.lastFrame = { cleanedMic: new Uint8Array(2), diagnostics: {} } as MeetingPcmFrame;
   await toggle();
   expect(controller.sounds).toBe(1);
-  expect(getMeetingUiSnapshot()).toMatchObject({ statusText: "Saved", copyVisible: true });
+  expect(getMeetingStatus()).toMatchObject({ statusText: "Saved", copyVisible: true });
   expect(controller.drafts.map(({ status }) => status)).toEqual([
     "recording",
     "recording",
@@ -248,8 +266,8 @@ test("however fast somebody presses, each meeting ends once, and nothing runs on
     for (let turn = 0; turn < press; turn += 1) await Promise.resolve();
   }
   await settle();
-  if (getMeetingUiSnapshot().isMeetingActive) await toggle();
-  expect(getMeetingUiSnapshot()).toMatchObject({ statusText: "Saved", isMeetingActive: false });
+  if (getMeetingStatus().isMeetingActive) await toggle();
+  expect(getMeetingStatus()).toMatchObject({ statusText: "Saved", isMeetingActive: false });
   expect(controller.api.startCloudMeetingRealtime).toHaveBeenCalledTimes(controller.saved.length);
   expect(controller.pill.at(-1)).toBe("idle");
 });
@@ -265,20 +283,20 @@ test("the allowance is spoken of in time, and at its end the meeting is saved", 
   expect(controller.saved).toHaveLength(0);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(controller.saved).toHaveLength(1);
-  expect(getMeetingUiSnapshot().transcriptEmptyText).toBe("No transcript available.");
+  expect(getMeetingStatus().transcriptEmptyText).toBe("No transcript available.");
 });
 
 test("a flood of words writes one draft at a time, and the last one holds them all", async () => {
   await toggle();
   const slow = Promise.withResolvers<never>();
-  controller.api.saveMeetingDraft.mockReturnValueOnce(slow.promise);
+  controller.api.extendMeetingDraft.mockReturnValueOnce(slow.promise);
   const words = Array.from({ length: 9 }, (_, index) => say("You", `${index}`));
   for (let count = 1; count <= words.length; count += 1) controller.hear(words.slice(0, count));
   await settle();
-  expect(controller.api.saveMeetingDraft).toHaveBeenCalledTimes(2);
+  expect(controller.api.extendMeetingDraft).toHaveBeenCalledTimes(2);
   slow.reject(new Error("The database is busy."));
   await settle();
-  expect(controller.api.saveMeetingDraft).toHaveBeenCalledTimes(3);
+  expect(controller.api.extendMeetingDraft).toHaveBeenCalledTimes(3);
   expect(controller.drafts.at(-1)?.utterances).toHaveLength(9);
   await toggle();
 });
@@ -290,7 +308,7 @@ test.each([
   vi.spyOn(console, "warn").mockReturnValue();
   refuses.mockRejectedValue(new Error("Permission denied"));
   await toggle();
-  const { errorMessage, statusText, toggleLabel } = getMeetingUiSnapshot();
+  const { errorMessage, statusText, toggleLabel } = getMeetingStatus();
   expect(errorMessage).toContain(`${device} access failed: `);
   expect([statusText, toggleLabel]).toEqual(["Error", "Start Meeting"]);
   expect(controller.toasts).toMatchObject([{ action: null }]);
@@ -315,8 +333,8 @@ test.each([
   unplug(lost.index);
   await vi.advanceTimersByTimeAsync(1000);
   expect(controller.toasts).toMatchObject([{ title: lost.title, action: null }]);
-  expect(getMeetingUiSnapshot()).toMatchObject({ isMeetingActive: true, statusText: "Recording" });
-  expect(getMeetingUiSnapshot().errorMessage).not.toBe("");
+  expect(getMeetingStatus()).toMatchObject({ isMeetingActive: true, statusText: "Recording" });
+  expect(getMeetingStatus().errorMessage).not.toBe("");
   devices.dispatchEvent(new Event("devicechange"));
   await settle();
   expect(openTracks).toHaveLength(1);
@@ -328,7 +346,7 @@ test.each([
   expect(openTracks).toHaveLength(2);
   expect(audio.replaceStream).toHaveBeenLastCalledWith(lost.side, expect.anything());
   expect(controller.toasts).toHaveLength(2);
-  expect(getMeetingUiSnapshot().errorMessage).toBe("");
+  expect(getMeetingStatus().errorMessage).toBe("");
   await toggle();
 });
 
@@ -349,13 +367,13 @@ test("a refused admission closes the devices", async () => {
   const error = "Your plan does not include cloud meetings.";
   controller.api.startCloudMeetingRealtime.mockResolvedValueOnce({ success: false, error });
   await toggle();
-  expect(getMeetingUiSnapshot().errorMessage).toBe(`Meeting recording setup failed: ${error}`);
+  expect(getMeetingStatus().errorMessage).toBe(`Meeting recording setup failed: ${error}`);
 });
 
 test("nobody without meetings opens a device", async () => {
   state.authState = signedOutAuthState();
   await toggle();
-  expect(getMeetingUiSnapshot().errorMessage).toBe("Sign in to use meeting transcription.");
+  expect(getMeetingStatus().errorMessage).toBe("Sign in to use meeting transcription.");
   expect(controller.pill).toEqual([]);
   expect(devices.getUserMedia).not.toHaveBeenCalled();
 });
@@ -365,15 +383,16 @@ test("a meeting that could not be saved stays on the screen, and in its draft", 
   controller.hear([say("You", "Keep this")]);
   controller.api.finalizeMeetingDraft.mockResolvedValueOnce({ success: true, meeting: null });
   await toggle();
-  expect(getMeetingUiSnapshot()).toMatchObject({
+  expect(getMeetingStatus()).toMatchObject({
     statusText: "Error",
     errorMessage: "Failed to finalize meeting: Meeting could not be saved.",
     copyVisible: true,
-    paragraphs: [{ text: "Keep this" }],
   });
+  expect(shownTexts()).toEqual(["Keep this"]);
   expect(controller.drafts.at(-1)).toMatchObject({ status: "recoverable" });
   await toggle();
-  expect(getMeetingUiSnapshot()).toMatchObject({ isMeetingActive: true, paragraphs: [] });
+  expect(getMeetingStatus().isMeetingActive).toBe(true);
+  expect(shownTexts()).toEqual([]);
   await toggle();
 });
 
@@ -389,9 +408,7 @@ test("an end without the service still saves what was heard", async () => {
   ]);
   await toggle();
   await toggle();
-  expect(getMeetingUiSnapshot().errorMessage).toBe(
-    "Failed to finalize meeting: The network is gone.",
-  );
+  expect(getMeetingStatus().errorMessage).toBe("Failed to finalize meeting: The network is gone.");
 });
 
 test("a sleep ends the meeting, and its transcript is back after the wake-up", async () => {
@@ -404,12 +421,12 @@ test("a sleep ends the meeting, and its transcript is back after the wake-up", a
   await shown;
   expect(controller.api.cancelCloudMeetingRealtime).toHaveBeenCalled();
   expect(controller.drafts.at(-1)?.status).toBe("recoverable");
-  expect(getMeetingUiSnapshot()).toMatchObject({
+  expect(getMeetingStatus()).toMatchObject({
     statusText: "Recoverable",
     toggleLabel: "Start Meeting",
     copyVisible: true,
-    paragraphs: [{ text: "Before the lid closed" }],
   });
+  expect(shownTexts()).toEqual(["Before the lid closed"]);
   expect(await abortMeetingAfterSuspend()).toBe(false);
 });
 
@@ -425,7 +442,7 @@ test.each(["devices", "service"])(
     if (slow === "devices") opening.resolve(openStream("audio") as never);
     admission.resolve({ success: true, executionId: "late", allowedSeconds: 301 } as never);
     await settle();
-    expect(getMeetingUiSnapshot()).toMatchObject({ statusText: "Ready", errorMessage: "" });
+    expect(getMeetingStatus()).toMatchObject({ statusText: "Ready", errorMessage: "" });
     expect(controller.pill).toEqual(["starting", "idle"]);
     expect(controller.toasts).toEqual([]);
   },
@@ -447,7 +464,7 @@ test("a dictation during the meeting has the pill to itself", async () => {
 test("words of an older meeting, and settings for the next one, leave this one alone", async () => {
   await toggle();
   controller.hear([say("You", "Old")], "run-0");
-  expect(getMeetingUiSnapshot().paragraphs).toEqual([]);
+  expect(shownTexts()).toEqual([]);
   expect(await setMeetingCaptureMode("microphone")).toBe(false);
   state.config = {
     ...DEFAULT_CONFIG,
@@ -460,12 +477,12 @@ test("words of an older meeting, and settings for the next one, leave this one a
 
 test("a choice shows at once, and goes back when it can't be kept", async () => {
   const saving = setMeetingCaptureMode("microphone");
-  expect(getMeetingUiSnapshot().captureMode).toBe("microphone");
+  expect(getMeetingStatus().captureMode).toBe("microphone");
   expect(await saving).toBe(true);
   const failing = setMeetingIdentifySpeakers(false);
-  expect(getMeetingUiSnapshot().identifySpeakers).toBe(false);
+  expect(getMeetingStatus().identifySpeakers).toBe(false);
   expect(await failing).toBe(false);
-  expect(getMeetingUiSnapshot()).toMatchObject({
+  expect(getMeetingStatus()).toMatchObject({
     identifySpeakers: true,
     errorMessage: "The disk is full.",
   });

@@ -1,4 +1,7 @@
-import type { MeetingDraftStatus } from "../../../src/shared/history/history-records.ts";
+import type {
+  MeetingDraftStatus,
+  MeetingUtterance,
+} from "../../../src/shared/history/history-records.ts";
 import type { MeetingDiagnostics } from "./meeting-diagnostics.ts";
 import type { MeetingPcmFrame, MeetingPcmRecorder } from "./meeting-pcm-recorder.ts";
 import type { MeetingTerms } from "./meeting-session-controller.ts";
@@ -26,6 +29,8 @@ export interface RunningMeeting extends MeetingTerms {
   diagnostics: MeetingDiagnostics;
   draftStatus: MeetingDraftStatus;
   isWritingDraft: boolean;
+  /** What the stored draft holds of the transcript. */
+  draftedUtterances: readonly MeetingUtterance[];
   /** The transcript has changed since the draft that is being written. */
   isDraftBehind: boolean;
   /** All that one microphone heard, on a development machine; else null. */

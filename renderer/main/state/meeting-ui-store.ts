@@ -1,9 +1,17 @@
 import { create } from "zustand";
 import { subscribeEngineState } from "../../../src/shared/engine/engine-client.ts";
-import type { MeetingUiSnapshot } from "../../../src/shared/engine/engine-state.ts";
+import type { MeetingStatus, MeetingUiSnapshot } from "../../../src/shared/engine/engine-state.ts";
+import { errorMessage } from "../../../src/shared/errors/error-message.ts";
+import type { MeetingUtterance } from "../../../src/shared/history/history-records.ts";
+import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+import {
+  applyTranscriptChange,
+  type MeetingTranscriptChange,
+} from "../../../src/shared/meetings/transcript-change.ts";
+import { groupMeetingTranscriptParagraphs } from "../../../src/shared/meetings/transcript-text.ts";
 
 /** What shows until the engine speaks, and again after it is gone. */
-export const IDLE_MEETING: MeetingUiSnapshot = {
+export const IDLE_STATUS: MeetingStatus = {
   statusText: "Ready",
   statusState: "idle",
   timerText: "00:00",
@@ -21,25 +29,71 @@ export const IDLE_MEETING: MeetingUiSnapshot = {
   copyVisible: false,
   copyButtonLabel: "Copy Transcript",
   transcriptEmptyText: "Start a meeting to begin transcribing.",
-  utterances: [],
-  finalizedUtterances: [],
-  provisionalUtterances: [],
-  paragraphs: [],
   speakerNames: {},
-  speakerLabels: [],
 };
+
+/** What the panel shows of a transcript; its paragraphs are the panel's own to make. */
+export function readTranscript(
+  finalizedUtterances: MeetingUtterance[],
+  provisionalUtterances: MeetingUtterance[],
+  identifySpeakers: boolean,
+): Omit<MeetingUiSnapshot, keyof MeetingStatus> {
+  const utterances = [...finalizedUtterances, ...provisionalUtterances];
+  const labels = utterances.map(({ speaker }) => speaker).filter(Boolean);
+  return {
+    utterances,
+    finalizedUtterances,
+    provisionalUtterances,
+    paragraphs: groupMeetingTranscriptParagraphs(utterances, { identifySpeakers }),
+    speakerLabels: identifySpeakers ? [...new Set(labels)] : [],
+  };
+}
+
+const IDLE_MEETING: MeetingUiSnapshot = { ...IDLE_STATUS, ...readTranscript([], [], true) };
 
 export const useMeetingUiStore = create<{ snapshot: MeetingUiSnapshot }>(() => ({
   snapshot: IDLE_MEETING,
 }));
+
+function showStatus(status: MeetingStatus): void {
+  useMeetingUiStore.setState(({ snapshot }) => {
+    const { finalizedUtterances, provisionalUtterances, identifySpeakers } = snapshot;
+    const isRegrouped = status.identifySpeakers !== identifySpeakers;
+    const transcript =
+      isRegrouped &&
+      readTranscript(finalizedUtterances, provisionalUtterances, status.identifySpeakers);
+    return { snapshot: { ...snapshot, ...status, ...transcript } };
+  });
+}
+
+function showTranscript(change: MeetingTranscriptChange): void {
+  useMeetingUiStore.setState(({ snapshot }) => {
+    const finalized = applyTranscriptChange(snapshot.finalizedUtterances, change);
+    const { provisionalUtterances } = change;
+    const transcript = readTranscript(finalized, provisionalUtterances, snapshot.identifySpeakers);
+    return { snapshot: { ...snapshot, ...transcript } };
+  });
+}
 
 /**
  * For the window's whole life, not only while the meeting is looked at: History and Settings ask
  * here whether a meeting is running before they offer to delete anything of it.
  */
 export function bindMeetingUiStoreToEngineState(): () => void {
-  return subscribeEngineState(({ reset, meeting }) => {
+  // Listening first: every change that arrives before the answer is part of the answer.
+  const stopTranscript = bridge().onMeetingTranscriptChanged(showTranscript);
+  bridge()
+    .getMeetingTranscript()
+    .then(showTranscript)
+    .catch((error: unknown) => {
+      console.warn("The meeting's transcript is not available:", errorMessage(error));
+    });
+  const stopStatus = subscribeEngineState(({ reset, meeting }) => {
     if (reset) useMeetingUiStore.setState({ snapshot: IDLE_MEETING });
-    if (meeting) useMeetingUiStore.setState({ snapshot: meeting });
+    if (meeting) showStatus(meeting);
   });
+  return () => {
+    stopTranscript();
+    stopStatus();
+  };
 }

@@ -55,6 +55,12 @@ CREATE TABLE IF NOT EXISTS meeting_drafts (
   diagnostics_json TEXT,
   status TEXT NOT NULL CHECK (status IN ('recording', 'finalizing', 'recoverable', 'failed')),
   error_message TEXT
+);
+CREATE TABLE IF NOT EXISTS meeting_draft_changes (
+  id INTEGER PRIMARY KEY,
+  request_id TEXT NOT NULL REFERENCES meeting_drafts (request_id) ON DELETE CASCADE,
+  kept_count INTEGER NOT NULL,
+  utterances_json TEXT NOT NULL
 );`;
 
 const INDEXES = `
@@ -62,7 +68,9 @@ CREATE INDEX IF NOT EXISTS idx_request_runs_started_at ON request_runs (started_
 CREATE INDEX IF NOT EXISTS idx_request_runs_mode_started ON request_runs (mode, started_at DESC);
 CREATE INDEX IF NOT EXISTS idx_request_runs_status_started ON request_runs (status, started_at DESC);
 CREATE INDEX IF NOT EXISTS idx_meeting_runs_created_at ON meeting_runs (created_at DESC);
-CREATE INDEX IF NOT EXISTS idx_meeting_drafts_updated_at ON meeting_drafts (updated_at DESC);`;
+CREATE INDEX IF NOT EXISTS idx_meeting_drafts_updated_at ON meeting_drafts (updated_at DESC);
+CREATE INDEX IF NOT EXISTS idx_meeting_draft_changes_request_id
+  ON meeting_draft_changes (request_id);`;
 
 /**
  * Brings a file of this generation up to date; safe to repeat. Only additions belong here: a change

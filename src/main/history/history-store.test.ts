@@ -269,6 +269,20 @@ describe("meetings", () => {
     expect(store.listMeetingEntries()).toEqual({ items: [], total: 0 });
   });
 
+  it("grow while they run, and leave nothing behind when their draft goes", async () => {
+    const extend = (keptCount: number, ...utterances: string[]) =>
+      store.extendMeetingDraft({ requestId: "m", keptCount, utterances });
+    extend(0, "one", "tow");
+    extend(1, "two", "three");
+    expect(store.getLatestMeetingDraft()).toMatchObject({ utterances: ["one", "two", "three"] });
+    store.upsertMeetingDraft({ requestId: "m", utterances: ["whole"], status: "recoverable" });
+    extend(1, "more");
+    expect(store.getMeetingDraft("m")?.utterances).toEqual(["whole", "more"]);
+    expect(store.discardMeetingDraft("m")).toBe(1);
+    extend(0);
+    expect(store.getMeetingDraft("m")?.utterances).toEqual([]);
+  });
+
   it("need a request id for a draft", () => {
     expect(() => store.upsertMeetingDraft({ requestId: " " })).toThrow(
       "Meeting draft request id is required.",

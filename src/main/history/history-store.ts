@@ -13,6 +13,7 @@ import type {
   HistoryPruneResult,
   MeetingDetail,
   MeetingDraft,
+  MeetingDraftExtension,
   MeetingDraftPayload,
   MeetingEntryPayload,
   MeetingFinalizePayload,
@@ -245,21 +246,66 @@ export class HistoryStore {
 
   upsertMeetingDraft(payload: Lenient<MeetingDraftPayload>): MeetingDraft {
     const row = buildMeetingDraftRow(payload);
-    const columns = Object.keys(row).filter((column) => column !== "request_id");
-    this.#change(upsertSql("meeting_drafts", row, columns), row);
+    this.#inTransaction(() => {
+      this.#upsertDraftRow(row);
+      this.#change(
+        "DELETE FROM meeting_draft_changes WHERE request_id = ?",
+        String(row.request_id),
+      );
+    });
     const draft = this.getMeetingDraft(String(row.request_id));
     if (!draft) throw new Error("The meeting draft was not stored.");
     return draft;
   }
 
+  /** For a running meeting: after two hours its whole transcript is megabytes, and words keep coming. */
+  extendMeetingDraft(payload: Lenient<MeetingDraftExtension>): void {
+    const { utterances_json, ...row } = buildMeetingDraftRow(payload);
+    const change: Row = {
+      request_id: row.request_id ?? null,
+      kept_count: normalizeOffset(payload.keptCount),
+      utterances_json: utterances_json ?? "[]",
+    };
+    this.#inTransaction(() => {
+      this.#upsertDraftRow(row);
+      this.#change(insertSql("meeting_draft_changes", change), change);
+    });
+  }
+
+  #upsertDraftRow(row: Row): void {
+    const columns = Object.keys(row).filter((column) => column !== "request_id");
+    this.#change(upsertSql("meeting_drafts", row, columns), row);
+  }
+
   getMeetingDraft(requestId: string): MeetingDraft | null {
-    return readDraft(
+    return this.#readDraft(
       this.#get(`${MEETING_DRAFT} WHERE request_id = ?`, normalizeText(requestId) ?? ""),
     );
   }
 
   getLatestMeetingDraft(): MeetingDraft | null {
-    return readDraft(this.#get(`${MEETING_DRAFT} ORDER BY updated_at DESC LIMIT 1`));
+    return this.#readDraft(this.#get(`${MEETING_DRAFT} ORDER BY updated_at DESC LIMIT 1`));
+  }
+
+  #readDraft(row: StoredDraft | null): MeetingDraft | null {
+    if (!row) return null;
+    const { utterancesJson, speakerNamesJson, diagnosticsJson, errorMessage, ...draft } = row;
+    const utterances = JSON.parse(utterancesJson || "[]");
+    const changes = this.#all<{ keptCount: number; utterancesJson: string }>(
+      `SELECT kept_count AS keptCount, utterances_json AS utterancesJson
+       FROM meeting_draft_changes WHERE request_id = ? ORDER BY id`,
+      draft.requestId,
+    );
+    for (const change of changes) {
+      utterances.splice(change.keptCount, Infinity, ...JSON.parse(change.utterancesJson));
+    }
+    return {
+      ...draft,
+      utterances,
+      speakerNames: JSON.parse(speakerNamesJson || "{}"),
+      diagnostics: JSON.parse(diagnosticsJson || "null"),
+      errorMessage: errorMessage ?? "",
+    };
   }
 
   discardMeetingDraft(requestId: string): number {
@@ -444,18 +490,6 @@ function withMediaFlags<Stored extends StoredRequest>(
     ...row,
     hasAudio: (row.audioSizeBytes ?? 0) > 0,
     hasScreenshot: (row.screenshotSizeBytes ?? 0) > 0,
-  };
-}
-
-function readDraft(row: StoredDraft | null): MeetingDraft | null {
-  if (!row) return null;
-  const { utterancesJson, speakerNamesJson, diagnosticsJson, errorMessage, ...draft } = row;
-  return {
-    ...draft,
-    utterances: JSON.parse(utterancesJson || "[]"),
-    speakerNames: JSON.parse(speakerNamesJson || "{}"),
-    diagnostics: JSON.parse(diagnosticsJson || "null"),
-    errorMessage: errorMessage ?? "",
   };
 }
 

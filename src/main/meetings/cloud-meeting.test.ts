@@ -2,7 +2,9 @@ import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import type { DevCloud } from "../../../dev/cloud/server.ts";
 import { startSignedInCloud } from "../../../dev/cloud/signed-in-cloud.ts";
 import type { MeetingSpeechToken } from "../../shared/cloud/meeting-protocol.ts";
+import type { MeetingUtterance } from "../../shared/history/history-records.ts";
 import type { CloudMeetingRealtimeEvent } from "../../shared/meetings/cloud-meeting.ts";
+import { applyTranscriptChange } from "../../shared/meetings/transcript-change.ts";
 import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
 import * as cloudMeeting from "./cloud-meeting-handlers.ts";
 
@@ -45,9 +47,15 @@ const word = (text: string, more: MeetingSpeechToken | object = {}): MeetingSpee
 });
 
 function lastSnapshot() {
-  const snapshot = events.findLast((event) => event.type === "snapshot");
-  if (!snapshot) throw new Error("No snapshot came.");
-  return snapshot;
+  const snapshots = events.filter((event) => event.type === "snapshot");
+  const last = snapshots.at(-1);
+  if (!last) throw new Error("No snapshot came.");
+  // Each brings only what is new.
+  const utterances = snapshots.reduce<MeetingUtterance[]>(
+    (before, change) => applyTranscriptChange(before, change),
+    [],
+  );
+  return { ...last, utterances };
 }
 
 const openSockets = () =>

@@ -8,6 +8,7 @@ import type {
   MeetingGetResult,
   MeetingListResult,
 } from "../../shared/history/history-records.ts";
+import type { OperationResult } from "../../shared/ipc/operation-result.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import { answerFromStore } from "../history/answer-from-store.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
@@ -29,6 +30,13 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
       (store) => ({ success: true, draft: store.upsertMeetingDraft(draft) }),
       failure,
     ),
+  );
+
+  registry.handle("meeting-draft-extend", (_sender, draft) =>
+    answer<OperationResult>((store) => {
+      store.extendMeetingDraft(draft);
+      return { success: true };
+    }, failure),
   );
 
   registry.handle("meeting-draft-get-latest", () =>

@@ -19,6 +19,7 @@ import type {
   MeetingSource,
   MeetingTranscriptGap,
 } from "../../shared/meetings/cloud-meeting.ts";
+import { findTranscriptChange } from "../../shared/meetings/transcript-change.ts";
 import { parseJsonSafe } from "../../shared/parse-json-safe.ts";
 import type { MeetingCaptureMode } from "../../shared/settings/app-config.ts";
 import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
@@ -36,10 +37,7 @@ import {
 const MAX_REPLACEMENTS_PER_SOURCE = 3;
 const RECONNECT_INTERVAL_MS = 2000;
 const FINALIZE_WAIT_MS = 5000;
-/**
- * Each snapshot takes the whole transcript through three processes. After two hours that is 40 ms of
- * work in each, and provisional words would ask for it ten times a second, while hotkeys wait.
- */
+/** Provisional words come ten times a second, and nobody reads that fast. */
 const PUBLISH_INTERVAL_MS = 250;
 const DEFAULT_HEARTBEAT_SECONDS = 30;
 const MIN_HEARTBEAT_SECONDS = 10;
@@ -84,6 +82,7 @@ export class SonioxMeetingSession {
   #heartbeatTimer: NodeJS.Timeout | undefined;
   #publishTimer: NodeJS.Timeout | undefined;
   #publishedAtMs = 0;
+  #published: MeetingUtterance[] = [];
 
   constructor(options: SonioxMeetingSessionOptions) {
     this.#options = options;
@@ -266,13 +265,15 @@ export class SonioxMeetingSession {
     this.#publishTimer = undefined;
     this.#publishedAtMs = Date.now();
     const byStart = (a: MeetingUtterance, b: MeetingUtterance) => a.start - b.start;
+    const utterances = this.#finalUtterances.toSorted(byStart);
     this.#options.emit({
       type: "snapshot",
       executionId: this.#execution?.executionId ?? "",
-      utterances: this.#finalUtterances.toSorted(byStart),
+      ...findTranscriptChange(this.#published, utterances),
       provisionalUtterances: [...this.#provisionalBySource.values()].flat().sort(byStart),
       diagnostics: { transcriptGaps: [...this.#transcriptGaps] },
     });
+    this.#published = utterances;
   }
 
   /** Only sockets that opened count as replacements: a network may be gone for a while. */

@@ -17,6 +17,7 @@ import { createIpcRegistry, type IpcRegistry } from "../ipc/registry.ts";
 import * as cloudMeeting from "../meetings/cloud-meeting-handlers.ts";
 import * as meetingSettings from "../meetings/meeting-settings-handlers.ts";
 import * as savedMeetings from "../meetings/saved-meeting-handlers.ts";
+import * as meetingTranscript from "../meetings/transcript-relay.ts";
 import * as localSpeech from "../models/local-speech-handlers.ts";
 import * as localModels from "../models/model-handlers.ts";
 import * as ducking from "../native/ducking-handlers.ts";
@@ -42,6 +43,7 @@ const HANDLER_MODULES = [
   cloudMeeting,
   meetingSettings,
   savedMeetings,
+  meetingTranscript,
   overlay,
   copilot,
   textDelivery,

@@ -23,8 +23,8 @@ export interface DictationUiSnapshot {
   copyTitle: string;
 }
 
-/** The meeting panel of the main window, ready to show. */
-export interface MeetingUiSnapshot {
+/** What the meeting panel shows besides the transcript, which travels apart, as its changes. */
+export interface MeetingStatus {
   statusText: string;
   statusState: string;
   timerText: string;
@@ -42,11 +42,15 @@ export interface MeetingUiSnapshot {
   copyVisible: boolean;
   copyButtonLabel: string;
   transcriptEmptyText: string;
+  speakerNames: Record<string, string>;
+}
+
+/** The meeting panel of the main window, ready to show. */
+export interface MeetingUiSnapshot extends MeetingStatus {
   utterances: MeetingUtterance[];
   finalizedUtterances: MeetingUtterance[];
   provisionalUtterances: MeetingUtterance[];
   paragraphs: MeetingUtterance[];
-  speakerNames: Record<string, string>;
   speakerLabels: string[];
 }
 
@@ -62,7 +66,7 @@ export interface EngineState {
   dictation: DictationUiSnapshot;
   trace: TracePanelSnapshot;
   voiceSession: VoiceSessionLifecycleSnapshot;
-  meeting: MeetingUiSnapshot;
+  meeting: MeetingStatus;
   recording: EngineRecordingState;
 }
 

@@ -95,6 +95,13 @@ export interface MeetingDraftPayload extends Partial<MeetingDraft> {
   checkpointSequence?: number;
 }
 
+/** A checkpoint that brings only what is new in the transcript. */
+export interface MeetingDraftExtension extends MeetingDraftPayload {
+  /** So many of the stored utterances stay; these follow them. */
+  keptCount: number;
+  utterances: MeetingUtterance[];
+}
+
 export interface MeetingFinalizePayload {
   requestId: string;
   startedAt?: string;

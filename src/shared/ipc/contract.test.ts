@@ -30,6 +30,7 @@ const accepted: [string, unknown[]][] = [
   ["cloud-meeting-realtime-audio", [{ system: bytes(10) }]],
   ["engine-state", [{ meeting: { utterances } }]],
   ["meeting-draft-save", [{ utterances }]],
+  ["infer-speaker-names", [{ transcriptText: text(200_000) }]],
   ["realtime-socket-send", [{ socketId: "s", data: bytes(5_000_000) }]],
   ["realtime-socket-close", [{ socketId: "s", code: 1000, reason: text(123) }]],
   ["hotkeys-clear-latched-state", []],

@@ -52,6 +52,7 @@ import type {
   HistorySaveResult,
   HistoryUpdateResult,
   MeetingDraftDiscardResult,
+  MeetingDraftExtension,
   MeetingDraftLatestResult,
   MeetingDraftPayload,
   MeetingDraftSaveResult,
@@ -73,6 +74,7 @@ import type {
   SpeakerNamesRequest,
   SpeakerNamesResult,
 } from "../meetings/cloud-meeting.ts";
+import type { MeetingTranscriptChange } from "../meetings/transcript-change.ts";
 import type {
   LocalSpeechAudio,
   LocalSpeechEvent,
@@ -464,19 +466,26 @@ export const IPC_CONTRACT = Object.freeze({
     to.engine,
     rule.isMeetingEntryRequest,
   ),
+  "meeting-transcript": send<[MeetingTranscriptChange]>(to.engine, rule.isMeetingEntryRequest),
+  "meeting-transcript-changed": event<MeetingTranscriptChange>(to.main, rule.isMeetingEntryRequest),
+  "meeting-transcript-get": invoke<[], MeetingTranscriptChange>(to.main, rule.noArgs),
   "cleanup-local-text": invoke<
     [{ text: string }],
     OperationResult<{ text: string; diagnostics: Fields }>
   >(to.engine, rule.requiredRecord),
   "infer-speaker-names": invoke<[SpeakerNamesRequest], SpeakerNamesResult>(
     to.engine,
-    rule.requiredRecord,
+    rule.isMeetingEntryRequest,
   ),
   "meeting-save-entry": invoke<[MeetingEntryPayload], HistorySaveResult>(
     to.main,
     rule.isMeetingEntryRequest,
   ),
   "meeting-draft-save": invoke<[MeetingDraftPayload], MeetingDraftSaveResult>(
+    to.engine,
+    rule.isMeetingEntryRequest,
+  ),
+  "meeting-draft-extend": invoke<[MeetingDraftExtension], OperationResult>(
     to.engine,
     rule.isMeetingEntryRequest,
   ),

@@ -4,6 +4,7 @@ import type {
   MeetingSettings,
   ProcessingRoute,
 } from "../settings/app-config.ts";
+import type { MeetingTranscriptChange } from "./transcript-change.ts";
 
 export type MeetingSource = "mic" | "system";
 
@@ -29,13 +30,11 @@ export type CloudMeetingStop = {
 };
 
 export type CloudMeetingRealtimeEvent =
-  | {
+  | ({
       type: "snapshot";
       executionId: string;
-      utterances: MeetingUtterance[];
-      provisionalUtterances: MeetingUtterance[];
       diagnostics: { transcriptGaps: MeetingTranscriptGap[] };
-    }
+    } & MeetingTranscriptChange)
   | { type: "error"; error: string };
 
 export type SpeakerNamesRequest = { transcriptText: string; requestId?: string };

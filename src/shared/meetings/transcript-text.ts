@@ -18,11 +18,8 @@ export function formatMeetingTime(totalSeconds: number): string {
     .join(":");
 }
 
-function appendTranscriptText(text: string, addition: string): string {
-  const [before, after] = [text.trim(), addition.trim()];
-  const needsSpace = before !== "" && after !== "" && !/^[,.;:!?)]/.test(after);
-  return `${before}${needsSpace ? " " : ""}${after}`;
-}
+const appendTranscriptText = (text: string, addition: string) =>
+  `${text}${/^[,.;:!?)]/.test(addition) ? "" : " "}${addition}`;
 
 /** With speakers, one paragraph for each turn; without, one for each stretch that reads well. */
 export function groupMeetingTranscriptParagraphs(
@@ -30,8 +27,10 @@ export function groupMeetingTranscriptParagraphs(
   { identifySpeakers = true }: TranscriptOptions = {},
 ): MeetingUtterance[] {
   const paragraphs: MeetingUtterance[] = [];
-  const spoken = utterances.filter(({ text }) => text.trim() !== "");
-  for (const utterance of spoken.toSorted((a, b) => a.start - b.start)) {
+  for (const utterance of utterances.toSorted((a, b) => a.start - b.start)) {
+    // An hour of one voice is one paragraph: it must not be trimmed anew with each of its words.
+    const text = utterance.text.trim();
+    if (text === "") continue;
     const speaker = identifySpeakers ? utterance.speaker || UNNAMED_SPEAKER : "";
     const last = paragraphs.at(-1);
     const goesOn = identifySpeakers
@@ -40,13 +39,12 @@ export function groupMeetingTranscriptParagraphs(
         utterance.start - last.end <= PAUSE_BETWEEN_PARAGRAPHS_S &&
         last.text.length < FULL_PARAGRAPH_LENGTH;
     if (last && goesOn) {
-      last.text = appendTranscriptText(last.text, utterance.text);
+      last.text = appendTranscriptText(last.text, text);
       last.end = Math.max(last.end, utterance.end);
       last.words.push(...utterance.words);
       last.isFinal &&= utterance.isFinal;
     } else {
-      const { text, words } = utterance;
-      paragraphs.push({ ...utterance, speaker, text: text.trim(), words: [...words] });
+      paragraphs.push({ ...utterance, speaker, text, words: [...utterance.words] });
     }
   }
   return paragraphs;

@@ -1,0 +1,25 @@
+import type { MeetingUtterance } from "../../../src/shared/history/history-records.ts";
+import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+import { findTranscriptChange } from "../../../src/shared/meetings/transcript-change.ts";
+import { getMeetingView, subscribeMeetingUiState } from "./meeting-view.ts";
+
+/** The time of each single word is for the history. */
+const withoutWords = (utterances: readonly MeetingUtterance[]): MeetingUtterance[] =>
+  utterances.map((utterance) => ({ ...utterance, words: [] }));
+
+/** Most changes of the view, such as each tick of its clock, leave the transcript as it is. */
+export function publishTranscriptChanges(): void {
+  let { finalizedUtterances: sent, provisionalUtterances: guessed } = getMeetingView();
+  subscribeMeetingUiState(() => {
+    const { finalizedUtterances, provisionalUtterances } = getMeetingView();
+    if (finalizedUtterances === sent && provisionalUtterances === guessed) return;
+    const { keptCount, utterances } = findTranscriptChange(sent, finalizedUtterances);
+    bridge().publishMeetingTranscript({
+      keptCount,
+      utterances: withoutWords(utterances),
+      provisionalUtterances: withoutWords(provisionalUtterances),
+    });
+    sent = finalizedUtterances;
+    guessed = provisionalUtterances;
+  });
+}
