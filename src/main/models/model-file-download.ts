@@ -8,6 +8,7 @@ import { isHttps, type ModelFileDescriptor } from "./model-manifest.ts";
 const IDLE_TIMEOUT_MS = 60_000;
 const MAX_REDIRECTS = 5;
 const REDIRECT_STATUSES: readonly number[] = [301, 302, 303, 307, 308];
+const RANGE_NOT_SATISFIABLE = 416;
 
 type FileRequest = {
   file: ModelFileDescriptor;
@@ -53,13 +54,13 @@ async function download(request: FileRequest): Promise<void> {
     if (REDIRECT_STATUSES.includes(response.status)) {
       address = resolveRedirect(response.headers.get("location"), address);
       redirects += 1;
-    } else if (offset === 0 || continuesAt(offset, response)) {
-      return writeBody(response, offset, request);
-    } else {
+    } else if (offset > 0 && startsElsewhere(offset, response)) {
       // The service can't go on in the middle, or has another file by now.
       fs.rmSync(partFile, { force: true });
       address = file.url;
       redirects = 0;
+    } else {
+      return writeBody(response, offset, request);
     }
   }
 }
@@ -99,9 +100,11 @@ function resolveRedirect(location: string | null, address: string): string {
   return new URL(location, address).href;
 }
 
-function continuesAt(offset: number, { status, headers }: Response): boolean {
+/** A service that is only out of order says nothing about the file. */
+function startsElsewhere(offset: number, { ok, status, headers }: Response): boolean {
   const start = /^bytes (\d+)-/i.exec(headers.get("content-range") ?? "")?.[1];
-  return status === 206 && start !== undefined && Number(start) === offset;
+  const continues = status === 206 && start !== undefined && Number(start) === offset;
+  return (ok || status === RANGE_NOT_SATISFIABLE) && !continues;
 }
 
 async function writeBody(
@@ -137,6 +140,7 @@ async function writeBody(
   } finally {
     // A failed pipeline does not wait for what is still on its way to the disk.
     await closed;
+    if (count > file.sizeBytes) fs.rmSync(partFile, { force: true });
   }
   if (count !== file.sizeBytes) {
     throw new ModelInstallError("Download stream closed before finishing.", "closing");

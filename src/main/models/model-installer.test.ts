@@ -190,6 +190,16 @@ it.each([
   expect(requests[1]?.range).toBe(range);
 });
 
+it("goes on where an earlier download was broken off", async () => {
+  answer = () => (requests.length === 1 ? send("0123", { length: 10 }) : send("", { status: 503 }));
+  expect(await install()).toMatchObject({ state: "failed", error: "HTTP 503." });
+  expect(status()).toMatchObject({ state: "paused", downloadedBytes: 4 });
+  answer = serve;
+  requests.length = 0;
+  expect(await install()).toMatchObject({ state: "ready" });
+  expect(requests[0]?.range).toBe("bytes=4-");
+});
+
 it("asks for room before it begins", async () => {
   const headroom = 512 * 1024 ** 2;
   const free = vi.spyOn(fs, "statfsSync");
