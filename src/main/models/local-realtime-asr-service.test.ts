@@ -117,6 +117,13 @@ it("keeps a running meeting's model, whoever wants another one", async () => {
   ]);
 });
 
+it("keeps the model of a dictation from a meeting that wants to begin", async () => {
+  await service.startSession("dictation", english);
+  await expect(service.startSession("meeting", meeting)).rejects.toThrow("local dictation");
+  service.sendAudio("dictation", 1, SECOND);
+  expect(script.commands()).toEqual(["load", "start", "audio"]);
+});
+
 it("loads the earlier model again after another one failed, and says what is wrong with that", async () => {
   await service.warmModel(english);
   script.answer = async ({ command, modelDir }) => {

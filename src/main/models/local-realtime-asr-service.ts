@@ -25,6 +25,7 @@ const NO_SESSION = "Local realtime audio session is not active.";
 /** "active-session": the helper holds one model, and somebody is being heard with it. */
 export type RewarmOutcome = { rewarmed: true } | { rewarmed: false; reason: "active-session" };
 
+type ModelKind = RealtimeModelConfig["modelKind"];
 type Load = { key: string; done: Promise<void> };
 
 /**
@@ -37,7 +38,7 @@ export class LocalRealtimeAsrService extends EventEmitter<{ event: [LocalSpeechE
   #load: Load | null = null;
   #rewarm: Promise<unknown> | null = null;
   #session: LocalAudioSession | null = null;
-  readonly #starting = new Set<{ modelKind: RealtimeModelConfig["modelKind"] }>();
+  readonly #starting = new Set<{ modelKind: ModelKind }>();
   #isChangingModel = false;
 
   constructor(helper = createSpeechHelper()) {
@@ -72,10 +73,8 @@ export class LocalRealtimeAsrService extends EventEmitter<{ event: [LocalSpeechE
 
   async startSession(sessionId: string, config: RealtimeModelConfig): Promise<void> {
     this.#refuseDuringModelChange();
-    if (config.modelKind === "nemotron" && this.#isHearingMeeting()) {
-      throw new Error("Dictation on this computer has to wait until the local meeting has ended.");
-    }
     const { modelKind } = config;
+    this.#refuseOtherModel(modelKind);
     const start = { modelKind };
     this.#starting.add(start);
     try {
@@ -180,10 +179,16 @@ export class LocalRealtimeAsrService extends EventEmitter<{ event: [LocalSpeechE
     return this.#starting.size > 0 || this.#session !== null;
   }
 
-  #isHearingMeeting(): boolean {
+  /** The helper holds one model: a meeting and a dictation would take it from each other. */
+  #refuseOtherModel(wanted: ModelKind): void {
     const kinds = [...this.#starting].map(({ modelKind }) => modelKind);
     if (this.#session && !this.#session.hasFailed) kinds.push(this.#session.modelKind);
-    return kinds.includes("multitalker-sortformer");
+    if (kinds.every((modelKind) => modelKind === wanted)) return;
+    throw new Error(
+      wanted === "nemotron"
+        ? "Dictation on this computer has to wait until the local meeting has ended."
+        : "A meeting on this computer has to wait until the local dictation has ended.",
+    );
   }
 
   #findSession(sessionId: string): LocalAudioSession | null {

@@ -5,8 +5,10 @@ import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
 import { reportPageGone, reportPageReady } from "../surfaces/page-presence.ts";
 import { LocalRealtimeAsrService } from "./local-realtime-asr-service.ts";
+import { localRealtimeWarmupCoordinator } from "./local-realtime-warmup.ts";
 import { register as registerSpeech } from "./local-speech-handlers.ts";
 import { register as registerModels } from "./model-handlers.ts";
+import { getMeetingModelConfig } from "./realtime-model-config.ts";
 import { scriptHelper } from "./scripted-helper.fixture.ts";
 
 const speech = vi.hoisted(() => ({ service: null as unknown }));
@@ -89,4 +91,16 @@ it("asks for the meeting model before a meeting, and starts nothing for an empty
   const nothing = { success: true, text: "", diagnostics: {} };
   expect(await call("cleanup-local-text", { text: "  " })).toEqual(nothing);
   expect(script.starts).toBe(0);
+});
+
+it("has the dictation's model loaded again after a meeting", async () => {
+  const warm = vi.spyOn(localRealtimeWarmupCoordinator, "scheduleWarmup").mockReturnValue();
+  const stop = (sessionId: string) => call("local-realtime-asr-stop", { sessionId, sequence: 1 });
+  await start("dictation");
+  expect(await stop("dictation")).toMatchObject({ success: true });
+  expect(warm).not.toHaveBeenCalled();
+  const service = speech.service as LocalRealtimeAsrService;
+  await service.startSession("meeting", getMeetingModelConfig(true));
+  expect(await stop("meeting")).toMatchObject({ success: true });
+  expect(warm).toHaveBeenCalledOnce();
 });

@@ -11,6 +11,7 @@ import { sendToSurface } from "../surfaces/window-state.ts";
 import { chooseLocalTranscriptionModel } from "./dictation-models.ts";
 import { getLocalCleanupService } from "./local-cleanup-service.ts";
 import { getLocalRealtimeAsrService } from "./local-realtime-asr-service.ts";
+import { localRealtimeWarmupCoordinator } from "./local-realtime-warmup.ts";
 import { getMeetingModelStatus } from "./meeting-model.ts";
 import {
   getDictationModelConfig,
@@ -60,7 +61,14 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
     answer(() => speech.sendAudio(sessionId, sequence, toSafeByteBuffer(audio))),
   );
   registry.handle("local-realtime-asr-stop", (_sender, { sessionId, sequence }) =>
-    answer(() => speech.stopSession(sessionId, sequence)),
+    answer(async () => {
+      const figures = await speech.stopSession(sessionId, sequence);
+      // The next dictation should not have to wait until the helper has its own model back.
+      if (figures.modelKind !== "nemotron") {
+        localRealtimeWarmupCoordinator.scheduleWarmup(ctx.getConfig(), "meeting-ended");
+      }
+      return figures;
+    }),
   );
   registry.handle("local-realtime-asr-cancel", (_sender, { sessionId }) =>
     answer(async () => {

@@ -23,6 +23,11 @@ describe("getUserFacingError", () => {
       "Stop Local Dictation before changing its model files.",
     ],
     [
+      "MODEL_IN_USE",
+      "Meeting start failed",
+      "A meeting on this computer has to wait until the local dictation has ended.",
+    ],
+    [
       "LOCAL_DICTATION_NOT_READY",
       "Dictation failed",
       "Installed local dictation model is damaged. Repair it in Settings before using Local Dictation.",

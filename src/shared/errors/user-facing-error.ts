@@ -116,7 +116,7 @@ const DEFINITIONS = {
   },
   modelInUse: {
     code: "MODEL_IN_USE",
-    title: "Model is in use",
+    title: "Local model is in use",
     message: "Finish what you are recording, then try again.",
     action: RETRY,
   },
@@ -205,7 +205,7 @@ const DEFINITION_RULES: readonly (readonly [DefinitionKey, RegExp])[] = [
   // Whoever is signed in, and yet has no session with the cloud, was offline when it was to be opened.
   ["offline", /offline|network|fetch failed|dns|econn|socket|internet|authenticated cloud session/],
   // Before the next two: their words tell where to look, not that a download or a save has failed.
-  ["modelInUse", /before changing its (?:model )?files/],
+  ["modelInUse", /before changing its (?:model )?files|on this computer has to wait/],
   ["localDictation", /before using local dictation|dictation model couldn't be started/],
   ["model", /model.*download|download.*model|checksum|disk space/],
   [
