@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { isBoundedValue } from "../../../src/shared/ipc/value-limits.ts";
 import {
   createLiveTranscriptPreviewPublisher,
   MAX_LIVE_TRANSCRIPT_PREVIEW_CHARS,
@@ -61,6 +62,7 @@ test("a preview keeps the newest text", () => {
   const longest = "x".repeat(MAX_LIVE_TRANSCRIPT_PREVIEW_CHARS);
   expect(normalizeLiveTranscriptPreview(`a${longest}`)).toEqual({ text: longest, truncated: true });
   expect(normalizeLiveTranscriptPreview(longest).truncated).toBe(false);
+  expect(isBoundedValue(longest)).toBe(true);
   const spaced = "\u00a0 two \n\t words ";
   expect(normalizeLiveTranscriptPreview(spaced).text).toBe("two \n\t words");
   expect(normalizeLiveTranscriptPreview(spaced, { collapseWhitespace: true }).text).toBe(

@@ -1,3 +1,4 @@
+/** The pill's state is refused as a whole when one of its texts is longer than a message may be. */
 export const MAX_LIVE_TRANSCRIPT_PREVIEW_CHARS = 61440;
 const PREVIEW_DELAY_MS = 75;
 

@@ -6,7 +6,10 @@ import type {
   V2Result,
 } from "../../../src/shared/cloud/protocol.ts";
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
-import type { LiveTranscriptPreviewPublisher } from "../audio/live-transcript-preview.ts";
+import {
+  type LiveTranscriptPreviewPublisher,
+  normalizeLiveTranscriptPreview,
+} from "../audio/live-transcript-preview.ts";
 import { appendTraceDetails, type VoiceSessionLatencyInputs } from "../session/diagnostics.ts";
 import { getExecutionTaskForVoiceTask } from "../session/session-start.ts";
 import {
@@ -104,7 +107,8 @@ export function createCloudVoiceTransport({
       ...onAnswer,
       onTranscript: (heard, { final }) => {
         text = heard;
-        preview.update(heard, { final });
+        const shown = normalizeLiveTranscriptPreview(heard, { collapseWhitespace: true });
+        preview.update(shown.text, { final });
       },
       onStage: (name, startedAtMs) => appendTraceDetailTiming(stageTimings, name, startedAtMs),
     });

@@ -6,7 +6,6 @@ import type {
   OverlayTransport,
 } from "../../../src/shared/overlay/overlay-session.ts";
 import { trimmed } from "../../../src/shared/trimmed.ts";
-import { fitLivePreviewText } from "./live-preview-text.ts";
 
 const TRANSPORTS: readonly OverlayTransport[] = ["batch", "realtime", "request", "local-realtime"];
 
@@ -37,7 +36,7 @@ function getOverlayMode(task: unknown): "copilot" | "transcription" {
 function getSharedDetails(options: IndicatorOptions): IndicatorOverlayDetails {
   return {
     transport: TRANSPORTS.find((transport) => transport === options.transport) ?? "",
-    liveTranscriptPreview: fitLivePreviewText(options.liveTranscriptPreview ?? ""),
+    liveTranscriptPreview: options.liveTranscriptPreview ?? "",
     liveTranscriptPreviewFinal: options.liveTranscriptPreviewFinal === true,
   };
 }

@@ -81,11 +81,11 @@ export type ClientPolicy = { protocolVersion: number; minimumVersion: string };
 
 export type ExecutionTask = "transcription" | "dictation" | "copilot";
 export type ExecutionTransport = "realtime" | "batch";
-export type BatchUploadEncoding = "ogg_opus" | "pcm_wav";
+type BatchUploadEncoding = "ogg_opus" | "pcm_wav";
 export type OutputDelivery = "insert" | "display";
-export type AttemptKind = "fallback" | "retry";
+type AttemptKind = "fallback" | "retry";
 
-export type ExecutionAudioFormat = {
+type ExecutionAudioFormat = {
   encoding: "pcm_s16le";
   sampleRateHz: 16000 | 24000;
   channels: 1;
@@ -294,7 +294,7 @@ export const REALTIME_TRANSPORT_METRIC_KEYS = [
   "partialLagMaxMs",
 ] as const;
 
-export type RealtimeTransportMetricKey = (typeof REALTIME_TRANSPORT_METRIC_KEYS)[number];
+type RealtimeTransportMetricKey = (typeof REALTIME_TRANSPORT_METRIC_KEYS)[number];
 export type RealtimeTransportMetrics = Record<RealtimeTransportMetricKey, number | null> & {
   degradedAtStop: boolean;
 };
