@@ -159,6 +159,35 @@ it("shows what was said once the rewrite is undone, and has it ready to copy", a
   await page.close();
 });
 
+it("tells a failure once: in the list, and not again when its request is gone", async () => {
+  const errorMessage = "fetch failed";
+  const dictation = { ...IDLE_DICTATION, errorMessage };
+  const failed = { ...REQUEST, status: "error", finalText: null, errorMessage };
+  const page = await stage.open({
+    answers: {
+      ...ANSWERS,
+      getEngineState: { dictation },
+      listHistory: { items: [failed], total: 1 },
+      deleteHistoryEntry: { success: true, deleted: 1 },
+    },
+  });
+  await page.getByRole("listitem").getByText("You're offline").waitFor();
+  await page.evaluate(() => {
+    script.answers.listHistory = { items: [], total: 0 };
+  });
+  await page.getByRole("button", { name: "More actions" }).click();
+  await page.getByRole("menuitem", { name: "Delete" }).click();
+  await page.getByRole("button", { name: "Delete entry" }).click();
+  await page.getByText("Dictate into any app").waitFor();
+  await page.getByRole("alertdialog").waitFor({ state: "detached" });
+  expect(await page.getByRole("alert").count()).toBe(0);
+
+  const another = { dictation: { ...dictation, errorMessage: "The disk is full." } };
+  await page.evaluate((patch) => script.send("onEngineStateChanged", patch), another);
+  await page.getByRole("alert").getByText("The disk is full.").waitFor();
+  await page.close();
+});
+
 it("asks once before a request is deleted, and leaves the focus in the list", async () => {
   const page = await stage.open({
     answers: { ...ANSWERS, deleteHistoryEntry: { success: true, deleted: 1 } },

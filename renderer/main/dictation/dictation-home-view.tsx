@@ -38,10 +38,17 @@ function useMicrophonePress() {
   return [pressError, press] as const;
 }
 
-/** A failed request stands at the top of the list with its cause, which needs no second place. */
+/**
+ * A failed request stands at the top of the list with its cause, which needs no second place: nor
+ * does it once a retry has worked or the request is deleted.
+ */
 function useIsTold(errorMessage: string): boolean {
   const newest = useRequestHistoryPage(RECENT_REQUEST_COUNT, 0).data?.items[0];
-  return newest?.status === "error" && newest.errorMessage === errorMessage;
+  const [toldMessage, setToldMessage] = useState("");
+  const isInList = newest?.status === "error" && newest.errorMessage === errorMessage;
+  const told = isInList || errorMessage === toldMessage ? errorMessage : "";
+  if (told !== toldMessage) setToldMessage(told);
+  return told !== "";
 }
 
 function ErrorLine({ pressError }: { pressError: string }) {
