@@ -6,7 +6,8 @@ export default function Toaster() {
     <Host
       position="top-center"
       closeButton
-      offset={56}
+      // Below the tabs, which are wanted meanwhile.
+      offset={92}
       className="[--width:420px]! font-sans!"
       toastOptions={{
         unstyled: true,
