@@ -188,6 +188,23 @@ it("tells a failure once: in the list, and not again when its request is gone", 
   await page.close();
 });
 
+it("knows what day it is, though it has stood open since yesterday", async () => {
+  const startedAt = new Date(2026, 0, 5, 17).toISOString();
+  const page = await stage.open({
+    answers: { ...ANSWERS, listHistory: { items: [{ ...REQUEST, startedAt }], total: 1 } },
+    date: new Date(2026, 0, 5, 18),
+  });
+  await page.getByText("Today, 5:00 PM").waitFor();
+  await page.clock.setFixedTime(new Date(2026, 0, 6, 9));
+  await page.evaluate(() => dispatchEvent(new Event("focus")));
+  await page.getByText("Yesterday, 5:00 PM").waitFor();
+  const counted = await page.evaluate(() =>
+    script.calls.filter(([member]) => member === "accountStatsGet"),
+  );
+  expect(counted).toHaveLength(2);
+  await page.close();
+});
+
 it("asks once before a request is deleted, and leaves the focus in the list", async () => {
   const page = await stage.open({
     answers: { ...ANSWERS, deleteHistoryEntry: { success: true, deleted: 1 } },

@@ -66,6 +66,7 @@ export interface OpenOptions {
   /** What the page remembers from an earlier time: by default that the walkthrough is over. */
   storage?: Record<string, string>;
   context?: BrowserContextOptions;
+  date?: Date;
   /** The page's code arrives only when this settles. */
   codeArrives?: Promise<void>;
 }
@@ -100,9 +101,11 @@ export async function createPageStage(surface: RendererSurface) {
       platform = "linux",
       storage = { "tovrin.signedInOnboarding.status": "completed" },
       context,
+      date,
       codeArrives,
     }: OpenOptions): Promise<Page> {
       const page = await browser.newPage({ viewport: { width: 960, height: 700 }, ...context });
+      if (date) await page.clock.setFixedTime(date);
       await page.addInitScript(installScriptedBridge, { platform, answers, storage });
       await page.route(`${ORIGIN}/**`, async (route) => {
         const { pathname } = new URL(route.request().url());

@@ -7,6 +7,7 @@ import {
 } from "../../../src/shared/history/history-notices.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { usePageVisible } from "../state/use-page-visible.ts";
+import { useToday } from "../state/use-today.ts";
 
 export interface AccountStatsLoadState {
   status: "idle" | "loading" | "loaded" | "error";
@@ -28,7 +29,7 @@ async function loadAccountStats(): Promise<AccountStatsLoadState> {
 }
 
 /**
- * The usage statistics, counted anew after each saved request. Counting reads the whole history, so
+ * The usage statistics, counted anew after each saved request and on each day. Counting reads the whole history, so
  * it waits until somebody can see the result.
  */
 export function useAccountStatsLoader(enabled: boolean) {
@@ -38,7 +39,8 @@ export function useAccountStatsLoader(enabled: boolean) {
     message: "",
   });
   const [requestVersion, bumpVersion] = useReducer((version: number) => version + 1, 0);
-  const loadedVersion = useRef(-1);
+  const version = `${requestVersion} ${useToday()}`;
+  const loadedVersion = useRef("");
   const isVisible = usePageVisible();
   const isWanted = enabled && isVisible;
 
@@ -54,19 +56,19 @@ export function useAccountStatsLoader(enabled: boolean) {
   }, [enabled]);
 
   useEffect(() => {
-    if (!isWanted || loadedVersion.current === requestVersion) return;
+    if (!isWanted || loadedVersion.current === version) return;
     let isCurrent = true;
     // The figures before stay on screen meanwhile.
     setLoadState(({ stats }) => ({ status: "loading", stats, message: "" }));
     loadAccountStats().then((loaded) => {
       if (!isCurrent) return;
-      if (loaded.status === "loaded") loadedVersion.current = requestVersion;
+      if (loaded.status === "loaded") loadedVersion.current = version;
       setLoadState(loaded);
     });
     return () => {
       isCurrent = false;
     };
-  }, [isWanted, requestVersion]);
+  }, [isWanted, version]);
 
   return { loadState, retry: bumpVersion };
 }

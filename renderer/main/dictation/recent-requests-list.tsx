@@ -25,6 +25,7 @@ import { useHistoryUiStore } from "../state/history-ui-store.ts";
 import { handleSelectTab } from "../state/main-view-navigation.ts";
 import { mainViewStore } from "../state/main-view-store.ts";
 import { useShortcuts } from "../state/use-shortcuts.ts";
+import { useToday } from "../state/use-today.ts";
 import { DictationStartGuide } from "./dictation-start-guide.tsx";
 import { RecentRequestCard } from "./recent-request-card.tsx";
 import { RECENT_REQUEST_COUNT } from "./recent-request-count.ts";
@@ -84,6 +85,7 @@ export default function RecentRequestsList() {
   /** The id stays while the dialog that names it fades. */
   const [deletion, setDeletion] = useState({ id: 0, isAsking: false });
   const section = useRef<HTMLElement>(null);
+  useToday();
 
   useEffect(() => subscribeHistoryRequestsUpdated(invalidateRequestHistoryQueries), []);
 

@@ -11,6 +11,7 @@ import {
 } from "../../ui/resizable-panels.tsx";
 import { Sheet, SheetContent, SheetDescription, SheetHeader, SheetTitle } from "../../ui/sheet.tsx";
 import { DescriptionText, HintText } from "../layout/texts.tsx";
+import { useToday } from "../state/use-today.ts";
 import { HistoryEmptyState } from "./history-empty-state.tsx";
 import { HistoryItemMenu } from "./history-item-menu.tsx";
 import { HistoryListRow } from "./history-list-row.tsx";
@@ -107,6 +108,7 @@ const formatCount = (total: number, { count: [one, many] }: HistoryPanelTexts) =
 export function HistoryPanelLayout<Item extends { id: number }>(
   props: HistoryPanelLayoutProps<Item>,
 ) {
+  useToday();
   const { panel, texts, children } = props;
   const { message, shownItem, question, total, isLoading } = panel;
   const { title, describe, action } = texts.questions[question.kind];
