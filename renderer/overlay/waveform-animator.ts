@@ -38,22 +38,18 @@ function getWaveBars(newestLevelsFirst: readonly number[], cursor: number): Wave
  */
 export function createWaveformAnimator() {
   let canvas: HTMLCanvasElement | null = null;
+  let context: CanvasRenderingContext2D | null = null;
+  let sizes: ResizeObserver | null = null;
   let bars = getRestingBars();
   let level = 0;
   let levels: number[] = [];
   let cursor = 0;
   let timer: ReturnType<typeof setInterval> | null = null;
 
-  function redraw(): void {
-    // Drawn apart from the page's own frames, a tick costs half as much.
-    const context = canvas?.getContext("2d", { desynchronized: true });
-    if (!canvas || !context) return;
-    const width = Math.round(canvas.clientWidth * devicePixelRatio);
-    const height = Math.round(canvas.clientHeight * devicePixelRatio);
-    if (canvas.width !== width) canvas.width = width;
-    if (canvas.height !== height) canvas.height = height;
+  function draw(): void {
+    if (!context) return;
+    const { width, height } = context.canvas;
     context.clearRect(0, 0, width, height);
-    context.fillStyle = getComputedStyle(canvas).color;
     const pitch = width / (BAR_COUNT - 1 + BAR_SHARE);
     const barWidth = Math.max(1, Math.round(pitch * BAR_SHARE));
     for (const [index, bar] of bars.entries()) {
@@ -66,18 +62,34 @@ export function createWaveformAnimator() {
     }
   }
 
+  /** Asking the page for these at every tick would cost as much as the drawing. */
+  function redraw(): void {
+    if (!canvas || !context) return;
+    canvas.width = Math.round(canvas.clientWidth * devicePixelRatio);
+    canvas.height = Math.round(canvas.clientHeight * devicePixelRatio);
+    context.fillStyle = getComputedStyle(canvas).color;
+    draw();
+  }
+
   function tick(): void {
     levels = [level, ...levels].slice(0, BAR_COUNT);
     cursor = (cursor + 1) % BAR_COUNT;
     bars = getWaveBars(levels, cursor);
-    redraw();
+    draw();
   }
 
   return {
     setCanvas(element: HTMLCanvasElement | null): void {
+      sizes?.disconnect();
       canvas = element;
+      // Drawn apart from the page's own frames, a tick costs half as much.
+      context = element?.getContext("2d", { desynchronized: true }) ?? null;
+      if (!element) return;
+      sizes = new ResizeObserver(redraw);
+      // In the pixels of the display, which change when the pill is moved to another one.
+      sizes.observe(element, { box: "device-pixel-content-box" });
     },
-    /** For a change of colour or size while the bars stand still. */
+    /** For a change of colour. */
     redraw,
     setLevel(value: unknown): void {
       level = typeof value === "number" && Number.isFinite(value) ? clamp(value, 0, 1) : 0;
@@ -93,7 +105,7 @@ export function createWaveformAnimator() {
       levels = [];
       cursor = 0;
       bars = getRestingBars();
-      redraw();
+      draw();
     },
   };
 }

@@ -36,12 +36,13 @@ import {
   type IndicatorStatus,
 } from "./indicator-payloads.ts";
 
+/** A little faster than the pill draws: each level that it never shows would cost three processes. */
 const WAVEFORM_MONITOR_OPTIONS = {
-  updateIntervalMs: 40,
+  updateIntervalMs: 60,
   analyserFftSize: 1024,
   smoothingTimeConstant: 0.15,
   levelGain: 18,
-  levelSmoothing: 0.35,
+  levelSmoothing: 0.48,
 };
 
 let levelMonitor: MicrophoneLevelMonitor | null = null;
