@@ -184,10 +184,11 @@ it("says that it can't read its settings, quits, and leaves them alone", async (
 });
 
 it("runs on without its history, and quits while the service keeps it waiting", async () => {
-  const { home, read } = homeWith(HISTORY, "These are no requests. ".repeat(200));
-  const before = read();
+  const home = mkdtempSync(join(tmpdir(), "tovrin-test-"));
+  // A folder in the place of the file.
+  mkdirSync(join(home, USER_DATA, HISTORY), { recursive: true });
   const run = start({ home });
-  const reason = "file is not a database";
+  const reason = "unable to open database file";
   await run.waitForLine(`History store initialization failed: ${reason}`);
   expect(statSync(join(home, USER_DATA)).mode & 0o777).toBe(0o700);
   await run.waitForLine("main-ui-interactive");
@@ -211,6 +212,19 @@ it("runs on without its history, and quits while the service keeps it waiting", 
   await waitFor("a request without answer", () => cloud.received.requests.length > sent);
   await run.stop();
   cloud.script.hangs = false;
-  expect(read()).toBe(before);
+  rmSync(home, { recursive: true });
+});
+
+it("begins a new history when the old one is damaged, and says so", async () => {
+  const { home } = homeWith(HISTORY, "These are no requests. ".repeat(200));
+  const run = start({ home });
+  await waitFor("a word about it", async () =>
+    (await run.inPage<string>("overlay", "document.body.innerText")).includes(
+      "History started anew",
+    ),
+  );
+  await signIn(run);
+  expect(await run.inPage("main", "api.listHistory({})")).toEqual({ items: [], total: 0 });
+  await run.stop();
   rmSync(home, { recursive: true });
 });

@@ -32,6 +32,7 @@ import {
   type Row,
 } from "./history-rows.ts";
 import { ensureSchema } from "./history-schema.ts";
+import { deleteHistorySetAside } from "./unreadable-history.ts";
 
 // Recordings are stored, and wiped, in large pieces, and a deletion gives its room back to the disk.
 const NEW_FILE_SETTINGS = "PRAGMA page_size = 16384; PRAGMA auto_vacuum = INCREMENTAL;";
@@ -419,7 +420,9 @@ export class HistoryStore {
     };
     this.#unfinishedClears.add(finish);
     try {
-      return await this.#eraseInTurns(...range);
+      const deleted = await this.#eraseInTurns(...range);
+      deleteHistorySetAside(this.#path);
+      return deleted;
     } finally {
       this.#unfinishedClears.delete(finish);
     }

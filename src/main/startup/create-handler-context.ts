@@ -5,7 +5,7 @@ import type { IpcHandlerContext } from "../app/handler-context.ts";
 import { logStartup } from "../app/startup-log.ts";
 import type { AppUpdater } from "../cloud/app-updater.ts";
 import { countAccountUsage } from "../history/account-usage-stats.ts";
-import type { HistoryStore } from "../history/history-store.ts";
+import type { OpenedHistory } from "../history/open-history.ts";
 import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import { localRealtimeWarmupCoordinator } from "../models/local-realtime-warmup.ts";
 import {
@@ -18,9 +18,6 @@ import { getMainWindow } from "../surfaces/window-state.ts";
 import type { AnalyticsClient } from "../telemetry/analytics-client.ts";
 import { trackSettingChanges } from "../telemetry/setting-changes.ts";
 import type { StartupBackgroundCoordinator } from "./background-coordinator.ts";
-
-/** A database that can't be opened stops nothing: its requests answer with the error. */
-export type OpenedHistory = { store: HistoryStore | null; error: string | null };
 
 export interface ControllerServices {
   runtimePolicy: RuntimePolicy;

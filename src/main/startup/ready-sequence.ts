@@ -10,12 +10,13 @@ import { logStartup } from "../app/startup-log.ts";
 import { applyNativeTheme } from "../app/theme.ts";
 import { type AppUpdater, createAppUpdater } from "../cloud/app-updater.ts";
 import { configureCloudUpdates } from "../cloud/cloud-fetch.ts";
-import { HistoryStore } from "../history/history-store.ts";
+import { openHistory } from "../history/open-history.ts";
 import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import { localRealtimeWarmupCoordinator } from "../models/local-realtime-warmup.ts";
 import { positionOverlayWindow } from "../overlay/overlay-moves.ts";
 import { applyOverlayConfig } from "../overlay/overlay-settings.ts";
 import { isOverlayIndicatorActive } from "../overlay/overlay-state.ts";
+import { showOverlayToast } from "../overlay/overlay-toasts.ts";
 import { createOverlayWindow } from "../overlay/overlay-window.ts";
 import { createAccountPreferences } from "../settings/account-preferences.ts";
 import { type LoadedConfig, loadConfig } from "../settings/config-file.ts";
@@ -29,7 +30,7 @@ import { getAnalyticsPersonProperties, startAnalytics } from "../telemetry/start
 import { createEngineWindow } from "../windows/engine-window.ts";
 import { createMainWindow, navigateMainWindowToSettings } from "../windows/main-window.ts";
 import { createTray } from "../windows/tray.ts";
-import { createHandlerContext, type OpenedHistory } from "./create-handler-context.ts";
+import { createHandlerContext } from "./create-handler-context.ts";
 import { isSmokeRun } from "./development-folders.ts";
 import { followSettings } from "./follow-settings.ts";
 import { createRegistry, setupIpcHandlers } from "./handlers.ts";
@@ -51,17 +52,6 @@ function loadSettings(): LoadedConfig | null {
   } catch (error) {
     console.error("Failed to load desktop config:", errorMessage(error));
     return null;
-  }
-}
-
-function openHistory(): OpenedHistory {
-  const store = new HistoryStore(path.join(app.getPath("userData"), "history-v7.sqlite"));
-  try {
-    store.init();
-    return { store, error: null };
-  } catch (error) {
-    console.error("History store initialization failed:", errorMessage(error));
-    return { store: null, error: errorMessage(error) };
   }
 }
 
@@ -145,7 +135,7 @@ function bootstrap(): void {
     identifyUser: (userId, authState) =>
       analytics?.setUser(userId, getAnalyticsPersonProperties(getConfig(), authState)),
   });
-  const history = openHistory();
+  const history = openHistory(path.join(app.getPath("userData"), "history-v7.sqlite"));
   running.historyStore = history.store;
   logStartup("local-state-loaded", { historyAvailable: history.store !== null });
 
@@ -180,6 +170,14 @@ function bootstrap(): void {
   authManager.loadPersistedSession();
 
   createWindows(getConfig());
+  if (history.hasStartedAnew) {
+    showOverlayToast({
+      title: "History started anew",
+      message: "The old one is damaged. Its file is kept in Tovrin's data folder.",
+      variant: "warning",
+      durationMs: 10_000,
+    });
+  }
   app.on("activate", () => {
     if (!isLiveWindow(getMainWindow())) createMainWindow(getConfig());
   });

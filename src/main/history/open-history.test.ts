@@ -1,0 +1,56 @@
+import {
+  copyFileSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { expect, it, vi } from "vitest";
+import { HistoryStore } from "./history-store.ts";
+import { openHistory } from "./open-history.ts";
+
+it("keeps a damaged file with its log until the history is cleared, and begins a new one", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  const folder = mkdtempSync(path.join(tmpdir(), "tovrin-history-"));
+  const [file, source] = [path.join(folder, "a.sqlite"), path.join(folder, "b.sqlite")];
+  const earlier = new HistoryStore(source);
+  earlier.init();
+  const id = earlier.insertEntry({ finalText: "one" });
+  const other = new DatabaseSync(source);
+  other.exec("PRAGMA wal_checkpoint(TRUNCATE)");
+  other.close();
+  earlier.updateEntryById(id, { finalText: "two" });
+  // As a power cut leaves them: the newest text is in the log only.
+  for (const part of ["", "-wal"]) copyFileSync(source + part, file + part);
+  earlier.close();
+  writeFileSync(file, readFileSync(file).fill(0, 0, 100));
+
+  const { store, hasStartedAnew } = openHistory(file);
+  expect(hasStartedAnew).toBe(true);
+  expect(store?.listEntries().total).toBe(0);
+  store?.insertEntry({ finalText: "three" });
+  store?.close();
+  const isKept = () =>
+    readdirSync(folder).some((name) => readFileSync(path.join(folder, name)).includes("two"));
+  rmSync(source);
+  expect(isKept()).toBe(true);
+
+  const reopened = openHistory(file);
+  expect(reopened).toMatchObject({ error: null, hasStartedAnew: false });
+  expect(reopened.store?.listEntries().total).toBe(1);
+  await reopened.store?.clearAllEntries();
+  expect(isKept()).toBe(false);
+  reopened.store?.close();
+  rmSync(folder, { recursive: true });
+});
+
+it("leaves a file alone that can't be opened for another reason", () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  const { store, error } = openHistory(tmpdir());
+  expect(store).toBeNull();
+  expect(error).toContain("unable to open");
+});
