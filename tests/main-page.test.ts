@@ -83,10 +83,9 @@ it("follows a dictation from the button to the list, and survives the engine", a
 
   await page.getByText("Dictate into any app").waitFor();
   await page.getByRole("button", { name: "Start transcription" }).click();
-  const commands = await page.evaluate(() =>
-    script.calls.filter(([member]) => member === "invokeEngine").map(([, ...command]) => command),
-  );
-  expect(commands.at(-1)).toMatchObject(["toggleRecording", ["transcription", {}]]);
+  const readLastCommand = () =>
+    page.evaluate(() => script.calls.findLast(([member]) => member === "invokeEngine")?.slice(1));
+  expect(await readLastCommand()).toMatchObject(["toggleRecording", ["transcription", {}]]);
 
   const recording = "recording-transcription";
   await send({
@@ -97,8 +96,10 @@ it("follows a dictation from the button to the list, and survives the engine", a
       micAriaLabel: "Stop recording",
     },
   });
-  await page.getByRole("button", { name: "Stop recording" }).waitFor();
   await page.getByRole("status").filter({ hasText: "Listening" }).waitFor();
+  // Whatever is recorded: to name a task would give a question for Copilot another one.
+  await page.getByRole("button", { name: "Stop recording" }).click();
+  expect(await readLastCommand()).toMatchObject(["toggleRecording", [null, {}]]);
 
   // The entry is saved a moment after the engine is idle again.
   const item = { mode: "transcription", startedAt: "2026-01-05T10:00:00.000Z", errorMessage: null };

@@ -27,8 +27,11 @@ function useMicrophonePress() {
       hotkey: "",
       triggeredAtMs: Date.now(),
     };
+    const { micDataState } = useDictationSnapshotStore.getState().dictationSnapshot;
+    // Naming a task would turn a question for Copilot into a dictation, with the microphone still on.
+    const mode = micDataState.startsWith("recording") ? null : "transcription";
     try {
-      await requestToggleRecording("transcription", trigger);
+      await requestToggleRecording(mode, trigger);
     } catch (error) {
       const { statusState } = useDictationSnapshotStore.getState().dictationSnapshot;
       // A late answer while it works already is none.

@@ -1,8 +1,9 @@
 import { callEngineCommand } from "../../../src/shared/engine/engine-client.ts";
 import type { TriggerInput, VoiceSessionTask } from "../../../src/shared/engine/voice-types.ts";
 
+/** Null ends a recording whatever it is for. */
 export function requestToggleRecording(
-  mode: VoiceSessionTask,
+  mode: VoiceSessionTask | null,
   trigger: TriggerInput | null = null,
 ): Promise<null> {
   return callEngineCommand("toggleRecording", mode, trigger);
