@@ -5,6 +5,7 @@ import type {
 } from "../../../src/shared/cloud/protocol.ts";
 import { CloudStreamError } from "../../../src/shared/cloud/v2-stream-reader.ts";
 import { getUserFacingError } from "../../../src/shared/errors/user-facing-error.ts";
+import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
 import { awaitWithTimeout } from "../await-with-timeout.ts";
 import { type CloudCapture, createCloudCapture } from "../cloud/cloud-capture.ts";
 import { buildDictationV2Context } from "../cloud/cloud-dictation.ts";
@@ -188,7 +189,13 @@ async function getStopContext(recording: VoiceRecording): Promise<V2Context | nu
 async function finishCloudRecording(cloud: CloudRecording): Promise<void> {
   const { capture, recording, transport } = cloud;
   recording.pendingStopRequestedAtMs ??= Date.now();
-  const [context] = await Promise.all([getStopContext(recording), capture.stop()]);
+  const stoppedAtMs = Date.now();
+  const timed = <Value>(stage: string, work: Promise<Value>) =>
+    work.finally(() => appendTraceDetailTiming(recording.stageTimings, stage, stoppedAtMs));
+  const [context] = await Promise.all([
+    timed("context_capture", getStopContext(recording)),
+    timed("realtime_capture_flush", capture.stop()),
+  ]);
   transport.noteCaptureStopped();
   // Before anything else: the user waits for this answer.
   if (willBeAnswered(cloud)) {

@@ -26,7 +26,7 @@ export async function collectCopilotContext(stopped: StoppedRecording): Promise<
     screenshotDataUrl: context.screenshotSeed?.dataUrl ?? null,
   });
   appendTraceDetails(stageTimings, copilotContext?.stageTimings);
-  appendTraceDetailTiming(stageTimings, "copilot_context_wait", startedAtMs);
+  appendTraceDetailTiming(stageTimings, "copilot_context_collection", startedAtMs);
   if (!context.windowInfo.contextStatus.missing.includes("screenshot")) return;
   showRuntimeToast({
     title: "Screenshot unavailable",

@@ -92,7 +92,7 @@ function createApi() {
     createExecutionSession: vi.fn(async (): Promise<object> => CLOUD_SESSION),
     authRefreshPreflight: async () => ({ success: false }),
     resetSystemAudioDucking: async () => ({ success: true }),
-    voiceLatencyReport: async () => ({ success: true }),
+    voiceLatencyReport: vi.fn(async (_: unknown) => ({ success: true })),
     cancelCloudAudio: vi.fn(async () => ({ success: true })),
     aiAudioRun: vi.fn(async (_: unknown): Promise<object> => cloudAnswer("from afar")),
   };
@@ -524,6 +524,9 @@ test("a live rewrite knows which application it writes for, and so does the hist
   const app = { processName: "writer", windowTitle: "Letter to Ann" };
   expect(frames.at(-1)).toMatchObject({ type: "session.stop", context: { app } });
   expect(saved).toMatchObject([{ finalText: "Dear Ann", windowInfo: window }]);
+  const report = JSON.stringify(api.voiceLatencyReport.mock.calls);
+  expect(report).toMatch(/contextWaitMs\\":\d/);
+  expect(report).toMatch(/captureFlushMs\\":\d/);
   // Never after the release: by then another window may be in front.
   expect(api.getActiveWindowInfo).toHaveBeenCalledTimes(1);
 });
