@@ -8,7 +8,6 @@ import type { ExecutionSession, ExecutionSessionRequest } from "../../shared/clo
 import type { TextDeliveryOutcome } from "../../shared/native/text-delivery.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
-import type { VoiceCapabilitySnapshot } from "../../shared/voice-capability/voice-start.ts";
 import type { AppUpdater } from "../cloud/app-updater.ts";
 import type { HistoryStore } from "../history/history-store.ts";
 import type { StartupHotkeyReport } from "../hotkeys/hotkey-event-bridge.ts";
@@ -76,10 +75,6 @@ export type IpcHandlerContext = {
   ensureSharedPreferencesPulled?: () => Promise<void>;
   scheduleLocalModelWarmup?: (request: ModelWarmupRequest) => void;
 
-  voiceCapabilityService?: {
-    getSnapshot: () => VoiceCapabilitySnapshot;
-    refresh: () => VoiceCapabilitySnapshot;
-  };
   publishVoiceCapability?: () => void;
   cloudExecutionGateway?: {
     create: (payload: ExecutionSessionRequest) => Promise<ExecutionSession>;

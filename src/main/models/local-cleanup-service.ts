@@ -87,7 +87,7 @@ export class LocalCleanupService {
     this.#refuseDuringModelChange();
     if (!getLocalCleanupModelStatus().downloaded) {
       throw new Error(
-        "Tovrin Cleanup is not downloaded. Open Settings → Transcription to download it.",
+        "Tovrin Cleanup is not downloaded. Open Settings → Dictation Mode to download it.",
       );
     }
     if (this.#isLoaded) return;

@@ -7,7 +7,7 @@ import { getMacPermissionStatus } from "../native/platform-permissions.ts";
 import { getLiveWindow, sendToSurface } from "../surfaces/window-state.ts";
 import { createVoiceCapabilityService } from "./capability-service.ts";
 
-/** Adds the service and its publisher to the context, for the handlers that change what it reports. */
+/** Adds the publisher to the context, for the handlers that change what it reports. */
 export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   const service = createVoiceCapabilityService(ctx, {
     getTranscriptionStatus: () => getLocalTranscriptionModelStatus(ctx.getConfig()),
@@ -15,7 +15,6 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
     getMeetingStatus: getMeetingModelStatus,
     getPermissions: readAnswerablePermissions,
   });
-  ctx.voiceCapabilityService = service;
   ctx.publishVoiceCapability = () => {
     if (!getLiveWindow("main")) return;
     sendToSurface("main", "voice-capability-state", service.refresh());

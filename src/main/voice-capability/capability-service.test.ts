@@ -13,17 +13,17 @@ it("reports what it can read, and counts every look", () => {
       getCleanupStatus: () => {
         throw new Error("unreadable");
       },
+      getMeetingStatus: () => ({ downloaded: false }),
     },
   );
-  const snapshot = service.getSnapshot();
+  const snapshot = service.refresh();
   expect(isVoiceCapabilitySnapshot(snapshot)).toBe(true);
   expect(snapshot).toMatchObject({
     revision: 1,
     auth: { authenticated: false, cloudAccess: false },
-    models: { transcription: "ready", cleanup: "unknown", meeting: "unknown" },
+    models: { transcription: "ready", cleanup: "unknown", meeting: "missing" },
     permissions: { microphone: "granted", accessibility: "denied", inputMonitoring: "unknown" },
   });
-  expect(service.getSnapshot()).toBe(snapshot);
   expect(service.refresh().revision).toBe(2);
 });
 

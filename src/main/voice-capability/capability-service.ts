@@ -10,21 +10,12 @@ import {
 } from "../../shared/voice-capability/voice-start.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 
-/**
- * Each answers at once, as the snapshot does. A reader that throws or is not there leaves its part
- * "unknown"; platforms without such permissions answer "unsupported".
- */
+/** Each answers at once, as the snapshot does. One that throws leaves its part "unknown". */
 interface VoiceCapabilityReaders {
-  getPermissions?: () => unknown;
-  getTranscriptionStatus?: () => unknown;
-  getCleanupStatus?: () => unknown;
-  getMeetingStatus?: () => unknown;
-}
-
-interface VoiceCapabilityService {
-  /** The last snapshot; built now when there is none. */
-  getSnapshot(): VoiceCapabilitySnapshot;
-  refresh(): VoiceCapabilitySnapshot;
+  getPermissions: () => unknown;
+  getTranscriptionStatus: () => unknown;
+  getCleanupStatus: () => unknown;
+  getMeetingStatus: () => unknown;
 }
 
 interface CapabilitySources {
@@ -37,35 +28,25 @@ interface CapabilitySources {
   meetingModelStatus: unknown;
 }
 
-const NO_PERMISSIONS_NEEDED = {
-  microphone: "unsupported",
-  accessibility: "unsupported",
-  inputMonitoring: "unsupported",
-};
-
 export function createVoiceCapabilityService(
   ctx: Pick<IpcHandlerContext, "getAuthState" | "getConfig">,
-  readers: VoiceCapabilityReaders = {},
-): VoiceCapabilityService {
-  const { getPermissions = () => NO_PERMISSIONS_NEEDED } = readers;
+  readers: VoiceCapabilityReaders,
+) {
   let revision = 0;
-  let snapshot: VoiceCapabilitySnapshot | null = null;
-
-  function refresh(): VoiceCapabilitySnapshot {
-    revision += 1;
-    snapshot = buildVoiceCapabilitySnapshot({
-      revision,
-      authState: ctx.getAuthState(),
-      config: ctx.getConfig(),
-      permissions: readGuarded(getPermissions),
-      transcriptionModelStatus: readGuarded(readers.getTranscriptionStatus),
-      cleanupModelStatus: readGuarded(readers.getCleanupStatus),
-      meetingModelStatus: readGuarded(readers.getMeetingStatus),
-    });
-    return snapshot;
-  }
-
-  return { getSnapshot: () => snapshot ?? refresh(), refresh };
+  return {
+    refresh(): VoiceCapabilitySnapshot {
+      revision += 1;
+      return buildVoiceCapabilitySnapshot({
+        revision,
+        authState: ctx.getAuthState(),
+        config: ctx.getConfig(),
+        permissions: readGuarded(readers.getPermissions),
+        transcriptionModelStatus: readGuarded(readers.getTranscriptionStatus),
+        cleanupModelStatus: readGuarded(readers.getCleanupStatus),
+        meetingModelStatus: readGuarded(readers.getMeetingStatus),
+      });
+    },
+  };
 }
 
 function buildVoiceCapabilitySnapshot(sources: CapabilitySources): VoiceCapabilitySnapshot {
@@ -114,9 +95,9 @@ function normalizePermission(value: unknown): PermissionState {
   return PERMISSION_STATES.find((state) => state === value) ?? "unknown";
 }
 
-function readGuarded(read: (() => unknown) | undefined): unknown {
+function readGuarded(read: () => unknown): unknown {
   try {
-    return read?.();
+    return read();
   } catch {
     return undefined;
   }

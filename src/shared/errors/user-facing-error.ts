@@ -123,7 +123,7 @@ const DEFINITIONS = {
   localDictation: {
     code: "LOCAL_DICTATION_NOT_READY",
     title: "Local dictation isn't ready",
-    message: "Check its model under Settings, Dictation Mode, or choose Cloud there.",
+    message: "Check its model in Settings → Dictation Mode, or choose Cloud there.",
     action: OPEN_DICTATION_SETTINGS,
   },
   settings: {
