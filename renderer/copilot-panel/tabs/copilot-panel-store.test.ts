@@ -145,6 +145,13 @@ it("saves a burst of changes once, and nothing before the stored chats are read"
   await vi.advanceTimersByTimeAsync(50);
   expect(saved).toEqual([expect.objectContaining({ tabOrder: [getState().activeTabId, "old"] })]);
 
+  // Another window came to the front.
+  const { updatedAt } = getState().tabsById[getState().activeTabId] ?? {};
+  patch({ windowInfo: WINDOW, activeSourceSuggestionId: "window:12:0" });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(saved).toHaveLength(1);
+  expect(getState().tabsById[getState().activeTabId]?.updatedAt).toBe(updatedAt);
+
   patch({ followupInput: "ab" });
   stop();
   stop();

@@ -140,14 +140,27 @@ export function deriveTabTitle(
   return title.length > MAX_TITLE_LENGTH ? `${title.slice(0, MAX_TITLE_LENGTH - 1)}...` : title;
 }
 
-/** The same tab when nothing changes: each look at the window in front would else count as news. */
+const CONVERSATION_FIELDS = [
+  "phase",
+  "transcriptRaw",
+  "transcriptInput",
+  "followupInput",
+  "conversationHistory",
+] as const satisfies (keyof TabFields)[];
+
+/** The other fields keep step with the windows beside the panel, all day long: that is no news. */
+export const isSameConversation = (one: TabFields, other: TabFields): boolean =>
+  CONVERSATION_FIELDS.every((name) => one[name] === other[name]);
+
+/** The same tab when nothing changes. */
 export function changeTab(
   tab: CopilotPanelTab,
   changes: Partial<TabFields & Pick<CopilotPanelTab, "unread">>,
 ): CopilotPanelTab {
   if (isSameData(tab, { ...tab, ...changes })) return tab;
-  const changed = { ...tab, ...changes, updatedAt: Date.now() };
-  return { ...changed, title: deriveTabTitle(changed) };
+  const changed = { ...tab, ...changes };
+  const updatedAt = isSameConversation(tab, changed) ? tab.updatedAt : Date.now();
+  return { ...changed, updatedAt, title: deriveTabTitle(changed) };
 }
 
 const hasText = (tab: CopilotPanelTab): boolean =>

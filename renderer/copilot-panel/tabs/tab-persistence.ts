@@ -1,5 +1,7 @@
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { hydrateTabs, serializeTabs, useCopilotPanelStore } from "./copilot-panel-store.ts";
+import { isSameConversation } from "./copilot-panel-tab.ts";
+import type { OpenTabs } from "./open-tabs.ts";
 
 /** Turns a burst of changes, such as an answer that streams in, into one save. */
 const SAVE_DELAY_MS = 350;
@@ -15,7 +17,16 @@ export function saveTabsNow(): void {
     .catch(() => {});
 }
 
-function saveTabsSoon(): void {
+function hasNews(panel: OpenTabs, before: OpenTabs): boolean {
+  if (panel.activeTabId !== before.activeTabId || panel.tabOrder !== before.tabOrder) return true;
+  return Object.entries(panel.tabsById).some(([tabId, tab]) => {
+    const old = before.tabsById[tabId];
+    return !old || (old !== tab && !isSameConversation(old, tab));
+  });
+}
+
+function saveNewsSoon(panel: OpenTabs, before: OpenTabs): void {
+  if (!hasNews(panel, before)) return;
   clearTimeout(timer);
   timer = setTimeout(saveTabsNow, SAVE_DELAY_MS);
 }
@@ -35,7 +46,7 @@ export function startTabPersistence(): () => void {
   void readStoredTabs().then((snapshot) => {
     if (!isStopped) hydrateTabs(snapshot);
   });
-  const unsubscribe = useCopilotPanelStore.subscribe(saveTabsSoon);
+  const unsubscribe = useCopilotPanelStore.subscribe(saveNewsSoon);
   addEventListener("beforeunload", saveTabsNow);
   return () => {
     if (isStopped) return;
