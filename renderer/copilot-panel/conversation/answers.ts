@@ -19,7 +19,7 @@ import {
   latestAnswerLength,
   takeBackQuestion,
 } from "./conversation-turns.ts";
-import { focusFollowupInputWhenIdle } from "./question-inputs.ts";
+import { focusInputWhenIdle } from "./question-inputs.ts";
 
 const { getState } = useCopilotPanelStore;
 
@@ -90,7 +90,7 @@ function receiveResult(result: PanelLlmResult): void {
     resultContentLength,
     afterContentLength: latestAnswerLength(conversationHistory),
   });
-  if (tabId === activeTabId) focusFollowupInputWhenIdle();
+  if (tabId === activeTabId) focusInputWhenIdle();
 }
 
 /** Takes the answers of every tab until it is stopped. */

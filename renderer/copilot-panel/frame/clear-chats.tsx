@@ -2,7 +2,7 @@ import { BrushCleaning } from "lucide-react";
 import { useState } from "react";
 import { AlertDialogAction } from "../../ui/alert-dialog.tsx";
 import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
-import { focusQuestionInput } from "../conversation/question-inputs.ts";
+import { focusInputWhenIdle } from "../conversation/question-inputs.ts";
 import { IconButton } from "../icon-button.tsx";
 import { clearOtherChats } from "../tabs/copilot-panel-store.ts";
 
@@ -29,7 +29,7 @@ export function ClearChats({ tabCount }: { tabCount: number }) {
         }
         onClose={() => setIsAsking(false)}
         // With no other chat left, the button that asked can't take the focus back.
-        {...(others === 0 ? { onClosed: () => focusQuestionInput() } : {})}
+        {...(others === 0 ? { onClosed: focusInputWhenIdle } : {})}
       />
     </>
   );

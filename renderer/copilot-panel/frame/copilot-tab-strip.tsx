@@ -2,7 +2,7 @@ import { clsx } from "clsx";
 import { SquarePen, X } from "lucide-react";
 import type { KeyboardEvent } from "react";
 import { FOCUS_RING } from "../../ui/focus-ring.ts";
-import { focusQuestionInput } from "../conversation/question-inputs.ts";
+import { focusInputWhenIdle } from "../conversation/question-inputs.ts";
 import { IconButton } from "../icon-button.tsx";
 import { closeTab, switchTab, useCopilotPanelStore } from "../tabs/copilot-panel-store.ts";
 import { hasAnyTabContent, splitVisibleTabs } from "../tabs/open-tabs.ts";
@@ -58,7 +58,7 @@ function ConversationTab({ tabId, onKeyDown }: TabProps) {
         title="Close conversation"
         onClick={() => {
           closeTab(tabId);
-          focusQuestionInput();
+          focusInputWhenIdle();
         }}
         className={clsx(
           "absolute top-1 right-1 size-5 [&_svg]:size-3",
