@@ -169,4 +169,18 @@ describe("typing an answer into an application", () => {
     expect(logged).toContain("[copilot-chat-type]");
     expect(logged).not.toMatch(/Salary|Hello/);
   });
+
+  it("types it once for a double click", async () => {
+    const { say, open, window } = await openController();
+    open({});
+    Object.assign(window() ?? {}, { setFocusable: () => {} });
+    const request = { hwnd: "123", text: "Hello" };
+    await Promise.all([
+      say("copilot-chat-type-result", request),
+      say("copilot-chat-type-result", request),
+    ]);
+    expect(desktop.typed).toHaveLength(1);
+    await say("copilot-chat-type-result", request);
+    expect(desktop.typed).toHaveLength(2);
+  });
 });

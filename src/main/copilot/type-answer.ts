@@ -15,6 +15,8 @@ const FIRST_FOCUS_CHECK_MS = 250;
 const SECOND_FOCUS_CHECK_MS = 750;
 const PANEL_FOCUSABLE_AGAIN_MS = 1200;
 
+let isTyping = false;
+
 /**
  * Types an answer into the application that the question was about. The panel gives up the
  * keyboard meanwhile: otherwise Windows would hand it back to the panel in the middle of the text.
@@ -23,6 +25,9 @@ export async function typeAnswerIntoApplication(
   panel: BrowserWindow | null,
   request: CopilotTypeResultRequest,
 ): Promise<void> {
+  // The second press of a double click would write it once more.
+  if (isTyping) return;
+  isTyping = true;
   let target = "";
   try {
     await delay(BEFORE_PANEL_STEPS_BACK_MS);
@@ -38,6 +43,8 @@ export async function typeAnswerIntoApplication(
     if (target) await typeInto(target, text);
   } catch (error) {
     console.error("Failed to type Copilot Chat result:", errorMessage(error));
+  } finally {
+    isTyping = false;
   }
   if (!isLiveWindow(panel)) return;
   await delay(PANEL_FOCUSABLE_AGAIN_MS);
