@@ -228,13 +228,17 @@ describe("a question for the chat", () => {
       await waitFor("the pill to rest", () => pillShows("idle"));
       await strike("ctrl", "super", "c");
       await waitFor("the panel to open", () => sessionCount() > before);
+      // The panel is there before a busy machine has opened the microphone.
+      await waitFor("the pill to show that it listens", () => pillShows("recording"));
       await delay(QUESTION.durationMs);
       expect(await pillShows("recording")).toBe(true);
       const { id } = await run.tovrin.window("copilot-panel");
       await run.tovrin.shell.click(id, '[aria-label="Stop recording"]');
-      await waitFor("the question", async () => {
+      let written: string[] = [];
+      const explain = () => `the question; what stands in the panel is ${JSON.stringify(written)}`;
+      await waitFor(explain, async () => {
         const inputs = `[...document.querySelectorAll("textarea")].map(({ value }) => value)`;
-        const written = await run.tovrin.inPage<string[]>("copilot-panel", inputs);
+        written = await run.tovrin.inPage<string[]>("copilot-panel", inputs);
         return written.some((text) => text.split("on my screen").length === 2);
       });
       await setDefault(false);
