@@ -324,6 +324,27 @@ describe("the overlay window", () => {
   });
 });
 
+describe("a hotkey pressed too early", () => {
+  it("is answered before the pill is there, and leaves no window behind", async () => {
+    const { paint, shell, shown } = await openOverlay();
+    const toast = await import("./startup-hotkey-toast.ts");
+    const press = async () => {
+      toast.showStartupHotkeyLoadingToast();
+      await vi.advanceTimersByTimeAsync(2000);
+      return shell.BrowserWindow.opened.at(-1);
+    };
+    const window = await press();
+    expect(window?.visible).toBe(true);
+    expect(await press()).toBe(window);
+    expect(window?.visible).toBe(true);
+
+    paint();
+    toast.showStartupHotkeyReadyToast();
+    expect(window?.destroyed).toBe(true);
+    expect(shown()).toMatchObject({ overlay: { toast: { title: "Tovrin is ready" } } });
+  });
+});
+
 describe("the live transcript", () => {
   const speaking: IndicatorState = {
     ...RECORDING,

@@ -31,11 +31,11 @@ const READY_TOAST = {
   durationMs: 2000,
 };
 
-// Before the overlay's page has painted for the first time, the toast needs a window of its own.
+// Before the overlay's page has painted for the first time, the toast needs a window of its own. It
+// is closed and not hidden: its page would take memory until the application quits.
 let toastWindow: BrowserWindow | null = null;
-let hideTimer: NodeJS.Timeout | null = null;
-let pageState: "absent" | "loading" | "loaded" = "absent";
-let requested = false;
+let isPageLoaded = false;
+let closeTimer: NodeJS.Timeout | null = null;
 
 function getStartupHotkeyToastBounds(): Rectangle {
   const geometry = getOverlayGeometry();
@@ -46,9 +46,41 @@ function getStartupHotkeyToastBounds(): Rectangle {
   });
 }
 
-function ensureStartupHotkeyToastWindow(): BrowserWindow | null {
-  if (isLiveWindow(toastWindow)) return toastWindow;
-  pageState = "absent";
+function closeToastWindow(): void {
+  if (closeTimer) clearTimeout(closeTimer);
+  closeTimer = null;
+  const window = toastWindow;
+  toastWindow = null;
+  isPageLoaded = false;
+  if (isLiveWindow(window)) window.destroy();
+}
+
+/** Each further press keeps it for its whole time again. */
+function showToastWindow(window: BrowserWindow): void {
+  if (!isPageLoaded) return;
+  window.setBounds(getStartupHotkeyToastBounds(), false);
+  window.showInactive();
+  keepOnOverlayLevel(window);
+  window.moveTop();
+  if (closeTimer) clearTimeout(closeTimer);
+  closeTimer = setTimeout(closeToastWindow, LOADING_TOAST.durationMs).unref();
+}
+
+async function loadToastPage(window: BrowserWindow): Promise<void> {
+  const html = buildStartupHotkeyToastHtml({ ...LOADING_TOAST, geometry: getOverlayGeometry() });
+  try {
+    await window.loadURL(`data:text/html;charset=utf-8,${encodeURIComponent(html)}`);
+    if (window !== toastWindow) return;
+    isPageLoaded = true;
+    showToastWindow(window);
+  } catch (error) {
+    if (window !== toastWindow) return;
+    closeToastWindow();
+    console.warn("Failed to show startup hotkey loading toast:", errorMessage(error));
+  }
+}
+
+function openToastWindow(): boolean {
   try {
     const window = new BrowserWindow({
       ...FLOATING_CARD_OPTIONS,
@@ -56,43 +88,17 @@ function ensureStartupHotkeyToastWindow(): BrowserWindow | null {
       focusable: false,
       webPreferences: { ...ISOLATED_WEB_PREFERENCES, backgroundThrottling: false },
     });
+    toastWindow = window;
     window.setIgnoreMouseEvents(true);
     showOnEveryWorkspace(window);
     window.on("closed", () => {
-      hideStartupHotkeyLoadingToast();
-      toastWindow = null;
-      pageState = "absent";
+      if (window === toastWindow) closeToastWindow();
     });
-    toastWindow = window;
-    return window;
+    void loadToastPage(window);
+    return true;
   } catch {
-    return null;
-  }
-}
-
-function showStartupHotkeyToastWindow(): void {
-  if (!requested || pageState !== "loaded" || !isLiveWindow(toastWindow)) return;
-  toastWindow.setBounds(getStartupHotkeyToastBounds(), false);
-  toastWindow.showInactive();
-  keepOnOverlayLevel(toastWindow);
-  toastWindow.moveTop();
-  if (hideTimer) clearTimeout(hideTimer);
-  hideTimer = setTimeout(hideStartupHotkeyLoadingToast, LOADING_TOAST.durationMs).unref();
-}
-
-async function loadToastPage(window: BrowserWindow): Promise<void> {
-  pageState = "loading";
-  const html = buildStartupHotkeyToastHtml({ ...LOADING_TOAST, geometry: getOverlayGeometry() });
-  try {
-    await window.loadURL(`data:text/html;charset=utf-8,${encodeURIComponent(html)}`);
-    if (window !== toastWindow) return;
-    pageState = "loaded";
-    showStartupHotkeyToastWindow();
-  } catch (error) {
-    if (window !== toastWindow) return;
-    pageState = "absent";
-    requested = false;
-    console.warn("Failed to show startup hotkey loading toast:", errorMessage(error));
+    closeToastWindow();
+    return false;
   }
 }
 
@@ -100,30 +106,20 @@ async function loadToastPage(window: BrowserWindow): Promise<void> {
 export function showStartupHotkeyLoadingToast(): OverlayToastResult {
   const { lastPaintedSequence } = overlayState.presentation.snapshot("overlay");
   if (lastPaintedSequence > 0 && getOverlayWindow()) {
-    hideStartupHotkeyLoadingToast();
+    closeToastWindow();
     return showOverlayToast(LOADING_TOAST);
   }
   readSavedOverlayPosition();
-  requested = true;
-  const window = ensureStartupHotkeyToastWindow();
-  if (!window) {
+  if (toastWindow) showToastWindow(toastWindow);
+  else if (!openToastWindow()) {
     return { success: false, skipped: true, reason: "startup_hotkey_toast_unavailable" };
   }
-  if (pageState === "absent") void loadToastPage(window);
-  else showStartupHotkeyToastWindow();
   return { success: true, reused: true, channel: "startup-hotkey-loading-toast" };
-}
-
-function hideStartupHotkeyLoadingToast(): void {
-  requested = false;
-  if (hideTimer) clearTimeout(hideTimer);
-  hideTimer = null;
-  if (isLiveWindow(toastWindow)) toastWindow.hide();
 }
 
 /** For the same user, once the hotkey works. */
 export function showStartupHotkeyReadyToast(): OverlayToastResult {
-  hideStartupHotkeyLoadingToast();
+  closeToastWindow();
   if (isOverlayIndicatorActive()) {
     return { success: false, skipped: true, reason: "recording_active" };
   }

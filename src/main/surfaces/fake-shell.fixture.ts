@@ -87,6 +87,7 @@ export class BrowserWindow extends EventEmitter {
     this.webContents.emit("did-start-loading");
     this.webContents.emit("did-finish-load");
   }
+  async loadURL() {}
   isDestroyed = () => this.destroyed;
   isVisible = () => this.visible;
   isFocused = () => this.focused;
