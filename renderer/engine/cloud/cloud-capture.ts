@@ -48,11 +48,7 @@ export interface CloudCapture {
 }
 
 /** The microphone as PCM, kept whole: for the live connection, for an upload, and for history. */
-export function createCloudCapture({
-  onFirstChunk,
-}: {
-  onFirstChunk?: () => void;
-} = {}): CloudCapture {
+export function createCloudCapture(): CloudCapture {
   const sampleRate = getRememberedRate();
   const chunks: Pcm16Chunk[] = [];
   let recorder: RealtimePcmRecorder | null = null;
@@ -66,7 +62,6 @@ export function createCloudCapture({
   }
 
   function onChunk(chunk: Pcm16Chunk): void {
-    if (chunks.length === 0) onFirstChunk?.();
     chunks.push(chunk);
     handOver(chunk);
   }

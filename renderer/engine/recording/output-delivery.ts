@@ -164,7 +164,6 @@ interface CopilotResultPanel {
   screenshotDataUrl?: string | null;
   selectedTextCapture?: SelectedTextCapture | null;
   contextSelection?: { includeScreenshot: boolean } | null;
-  includeAssistantTurn?: boolean;
   audio?: BinaryAttachment | null;
   api?: Pick<PageBridge, "copilotChatOpenPanel">;
 }
@@ -184,7 +183,6 @@ export function openCopilotResultPanel({
   screenshotDataUrl = null,
   selectedTextCapture = null,
   contextSelection = null,
-  includeAssistantTurn = true,
   audio = null,
   api = bridge(),
 }: CopilotResultPanel): ReturnType<PageBridge["copilotChatOpenPanel"]> {
@@ -207,7 +205,7 @@ export function openCopilotResultPanel({
     screenshotDataUrl,
     selectedText: selectedTextCapture,
     contextSelection,
-    initialAssistantTurn: includeAssistantTurn ? { outputType, content: finalText } : null,
+    initialAssistantTurn: { outputType, content: finalText },
     audio,
   });
 }
