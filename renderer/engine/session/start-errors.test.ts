@@ -12,6 +12,7 @@ it.each([
   ],
   [new DOMException("Requested device not found", "NotFoundError"), "voice_start_failed"],
   [new Error("Microphone access failed: NotFoundError"), "microphone_not_found"],
+  [new Error("Microphone access failed: OverconstrainedError"), "microphone_not_found"],
   [new Error("Microphone acquisition was canceled."), "microphone_access_failed"],
   [startup("Unsupported here.", "media_recorder_unsupported"), "media_recorder_unsupported"],
   [null, "voice_start_failed"],

@@ -70,7 +70,8 @@ const MICROPHONE_FAILURES = [
     message: "Tovrin couldn't start the microphone. Check the selected input and try again.",
   },
   {
-    words: /notfounderror|devices? not found|no microphone|no audio input/,
+    // A chosen microphone that is not plugged in fails as "overconstrained".
+    words: /notfounderror|overconstrainederror|devices? not found|no microphone|no audio input/,
     code: "microphone_not_found",
     title: "No microphone found",
     message: "Connect a microphone or choose another input in Tovrin settings, then try again.",
