@@ -11,7 +11,7 @@ const item = (mode: HistoryListItem["mode"], finalText: string, errorMessage = "
 it.each([
   [
     item("copilot", "### Two things\n\n- **Boots**, `yellow`\n1. a_b_c"),
-    "Two things\n\nBoots, yellow\na_b_c",
+    "Two things\nBoots, yellow\na_b_c",
   ],
   [item("dictation", "- **as I said it**"), "- **as I said it**"],
   [item("dictation", "", "No voice detected."), "No voice detected."],

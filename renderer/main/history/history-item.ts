@@ -5,9 +5,15 @@ import { describeEngineError } from "../state/describe-engine-error.ts";
 
 const RETRIED_MODES: readonly HistoryMode[] = ["transcription", "dictation", "copilot"];
 
-/** The copilot writes Markdown: its marks mean nothing where an answer is a few lines in a list. */
+/**
+ * The copilot writes Markdown: its marks mean nothing where an answer is a few lines in a list, and
+ * its empty lines take the place of what it says.
+ */
 const withoutMarkdown = (text: string) =>
-  text.replace(/^[ \t]*(?:#{1,6}|[-*+>]|\d+\.)\s+/gm, "").replace(/(\*\*|__|`+)(.+?)\1/gs, "$2");
+  text
+    .replace(/^[ \t]*(?:#{1,6}|[-*+>]|\d+\.)\s+/gm, "")
+    .replace(/(\*\*|__|`+)(.+?)\1/gs, "$2")
+    .replace(/\n\s*\n/g, "\n");
 
 /** What stands for a request where there is room for its text only. */
 export function getHistoryItemPreview({
