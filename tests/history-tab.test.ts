@@ -324,8 +324,12 @@ it.each([
   if (width < 768) {
     await page.getByRole("button", { name: "Requests" }).click();
     await expectNoFaults();
-    await rowOf(page, 29).click();
-    await expect.poll(() => heading(page).textContent()).toBe("Request #29");
+    await rowOf(page, 11).scrollIntoViewIfNeeded();
+    await page.getByRole("button", { name: "Next page" }).click();
+    const topOfFirst = async () => (await rowOf(page, 10).boundingBox())?.y;
+    await expect.poll(topOfFirst).toBeGreaterThan(0);
+    await rowOf(page, 9).click();
+    await expect.poll(() => heading(page).textContent()).toBe("Request #9");
     await expectNoFaults();
   }
   await page.getByRole("tab", { name: "Meetings", exact: true }).last().click();

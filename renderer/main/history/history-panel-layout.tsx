@@ -70,7 +70,8 @@ function HistoryList<Item extends { id: number }>({
         <HintText>{!isLoading && formatCount(panel.total, texts)}</HintText>
         {hasPagerOnTop && pageCount > 1 && pager}
       </div>
-      <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto">
+      {/* Another page begins at its top. */}
+      <div key={page} ref={scroller} className="min-h-0 flex-1 overflow-y-auto">
         {isLoading ? (
           <div aria-hidden className="fade-in-0 grid animate-in gap-1 fill-mode-both delay-150">
             {PLACEHOLDER_ROWS.map((row) => (
