@@ -325,6 +325,9 @@ describe("the live transcript", () => {
     }, 5000);
 
     await page.screenshot({ path: join(PICTURES, "live-transcript.png") });
+    // The theme's bar is wider, and has arrows.
+    const widthOfBar = (area: HTMLElement) => area.offsetWidth - area.clientWidth;
+    expect(await text.evaluate(widthOfBar)).toBe(6);
 
     await page.mouse.move(100, 30);
     await page.mouse.wheel(0, -40);
