@@ -1,5 +1,14 @@
 import { expect, it, vi } from "vitest";
-import { createRepeatedActionFilter, findRetryableFailedEntry } from "./overlay-actions.ts";
+import { setRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
+import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
+import {
+  createRepeatedActionFilter,
+  findRetryableFailedEntry,
+  handleEngineOverlayAction,
+} from "./overlay-actions.ts";
+import * as actions from "./runtime-actions.ts";
+
+vi.mock("./runtime-actions.ts", () => ({ processHistoryRetryRequest: vi.fn() }));
 
 it("drops an action that comes twice, for five seconds from its first arrival", () => {
   vi.useFakeTimers();
@@ -23,4 +32,31 @@ it("retries the newest failed recording whose audio is there", () => {
   expect(findRetryableFailedEntry(rows)?.id).toBe(3);
   expect(findRetryableFailedEntry(rows, " b ")?.id).toBe(2);
   expect(findRetryableFailedEntry(rows, "d")).toBeUndefined();
+});
+
+it.each([
+  { keepsSound: true, action: { kind: "retry", label: "Retry", requestId: "retry-a" } },
+  { keepsSound: false, action: null },
+])("tells where the user is that another try failed too ($keepsSound)", async (row) => {
+  const item = { id: 7, requestId: "a", status: "error", audioSizeBytes: 10 };
+  const showDesktopNotification = vi.fn(async () => ({ success: true }));
+  vi.stubGlobal("api", {
+    listHistory: async () => ({ items: [item] }),
+    getHistoryEntry: async () => ({ item }),
+    updateHistoryEntry: async () => ({ success: true, updated: true }),
+    showDesktopNotification,
+  } as unknown as PageBridge);
+  setRuntimeField("config", { app: { privacy: { persistAudio: row.keepsSound } } } as never);
+  vi.mocked(actions.processHistoryRetryRequest).mockResolvedValue({
+    status: "error",
+    errorMessage: "fetch failed",
+    historyPayload: { requestId: "retry-a", finalText: "" },
+  } as never);
+  await handleEngineOverlayAction({
+    type: "toast_click",
+    action: { kind: "retry", label: "Retry", requestId: "a" },
+  });
+  expect(showDesktopNotification).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ title: "You're offline", action: row.action }),
+  );
 });

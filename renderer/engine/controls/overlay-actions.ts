@@ -8,6 +8,7 @@ import {
   describeHistoryRetryResult,
 } from "../history/history-retry.ts";
 import { stopMeeting } from "../meetings/meeting-stop.ts";
+import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
 import {
   setError,
   setLastTranscriptionRequestId,
@@ -56,7 +57,12 @@ async function loadFailedEntry(requestId: string) {
   return item;
 }
 
-async function retryFailedRecordingFromToast(requestId: string): Promise<void> {
+/** Whoever clicked the toast is in another program, and sees no line in the main window. */
+function showRetryFailure(failure: unknown, requestId = ""): void {
+  showRuntimeFailureToast(failure, { title: "history retry", cooldownMs: 0, requestId });
+}
+
+async function retryFailedRecording(requestId: string): Promise<void> {
   const item = await loadFailedEntry(requestId);
   const result = await processHistoryRetryRequest({ item });
   const { message } = describeHistoryRetryResult(await applyHistoryRetryResult(item, result));
@@ -64,6 +70,12 @@ async function retryFailedRecordingFromToast(requestId: string): Promise<void> {
   const delivery = await deliverHistoryRetryOutput({ item, result, config });
   if (!delivery) {
     setError(message);
+    if (result.status === "error") {
+      showRetryFailure(
+        result.errorMessage || "Retry failed",
+        result.historyPayload.requestId ?? "",
+      );
+    }
     return;
   }
   const { finalText, requestId: outputRequestId } = result.historyPayload;
@@ -81,6 +93,18 @@ async function retryFailedRecordingFromToast(requestId: string): Promise<void> {
   const isOnClipboard =
     delivery.channel === "clipboard-fallback" || delivery.channel === "clipboard";
   setError(isOnClipboard ? `${message} ${PASTE_HINT}` : message);
+  if (isOnClipboard) {
+    showRuntimeToast({ title: "Transcription copied", message: PASTE_HINT, variant: "info" });
+  }
+}
+
+async function retryFailedRecordingFromToast(requestId: string): Promise<void> {
+  try {
+    await retryFailedRecording(requestId);
+  } catch (error) {
+    showRetryFailure(error);
+    throw error;
+  }
 }
 
 export async function handleEngineOverlayAction(action: OverlayAction): Promise<void> {

@@ -1,7 +1,11 @@
+import { getRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
 import type { RuntimeToastRequest } from "../../../src/shared/engine/voice-types.ts";
 import { getUserFacingError } from "../../../src/shared/errors/user-facing-error.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
-import type { OverlayToastDestination } from "../../../src/shared/overlay/overlay-toast.ts";
+import type {
+  OverlayToastAction,
+  OverlayToastDestination,
+} from "../../../src/shared/overlay/overlay-toast.ts";
 
 const DEFAULT_COOLDOWN_MS = 10_000;
 
@@ -55,8 +59,9 @@ interface FailureToastOptions {
   title?: string;
   dedupeKey?: string;
   cooldownMs?: number;
-  /** Left out, the kind of failure decides. */
-  retryable?: boolean;
+  /** Where another try can't help, whatever the kind of failure. */
+  retryable?: false;
+  /** The request that may be tried again. */
   requestId?: string;
 }
 
@@ -65,6 +70,12 @@ const DESTINATION_OF_RECOVERY: Record<string, OverlayToastDestination> = {
   "open-settings": { kind: "settings", section: "app" },
   "open-dictation-settings": { kind: "settings", section: "transcription" },
 };
+
+/** Another try starts from the recording in the history: where none is kept, it could only fail. */
+function getRetryAction(requestId: string): OverlayToastAction | null {
+  const isKept = getRuntimeField("config")?.app?.privacy?.persistAudio !== false;
+  return requestId && isKept ? { kind: "retry", label: "Retry", requestId } : null;
+}
 
 export function showRuntimeFailureToast(
   error: unknown,
@@ -78,15 +89,14 @@ export function showRuntimeFailureToast(
 ): boolean {
   const failure = getUserFacingError(error, { operation: title, requestId });
   const recovery = failure.recoveryAction?.kind ?? "";
-  const retryId = requestId.trim();
-  const retry = { kind: "retry", label: "Retry", ...(retryId ? { requestId: retryId } : {}) };
+  const isRetryable = recovery === "retry" && retryable !== false;
   return showRuntimeToast({
     title: failure.title,
     message: failure.message,
     variant: "error",
     durationMs: 4500,
     destination: DESTINATION_OF_RECOVERY[recovery] ?? null,
-    action: (retryable ?? recovery === "retry") ? retry : null,
+    action: isRetryable ? getRetryAction(requestId.trim()) : null,
     diagnosticText: failure.diagnosticText,
     dedupeKey,
     cooldownMs,
