@@ -17,6 +17,7 @@ const api = {
   },
   getOverlayTranscriptionImproveCapability: vi.fn(async () => ({ available: true, reason: "" })),
   getAuthState: vi.fn(async () => signedOutAuthState()),
+  setNativeHotkeyLatchState: vi.fn(),
 };
 
 const coordinator = { cancelSession: vi.fn(), markStopping: vi.fn(), switchTask: vi.fn() };
@@ -221,6 +222,13 @@ describe("a task switch", () => {
     await Promise.all([first, second]);
     expect(state.activeRecordingMode).toBe(task);
     expect(state.overlayImproveWritingEnabled).toBe(task === "dictation");
+  });
+
+  it("with the mouse tells the key listener what its next press will end", async () => {
+    const { actions } = record();
+    state.overlayRecordingLatched = true;
+    await actions.handleOverlayAction({ type: "switch_mode", targetMode: "copilot" });
+    expect(api.setNativeHotkeyLatchState.mock.calls).toEqual([["copilot", "task-switched"]]);
   });
 
   it("that is refused late leaves a newer one for the same task alone", async () => {

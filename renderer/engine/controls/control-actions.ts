@@ -45,7 +45,7 @@ import {
   latchActiveRecording,
   notifyCopilotUnavailable,
   playLatchCueIfEnabled,
-  restoreNativeLatchAfterRejectedCopilot,
+  restoreNativeLatch,
   switchMutableRecordingTask,
 } from "./task-switching.ts";
 
@@ -202,7 +202,7 @@ export function createTranscriptionControlActions({
       notifyCopilotUnavailable(availability);
       return false;
     }
-    restoreNativeLatchAfterRejectedCopilot();
+    restoreNativeLatch("copilot-unavailable");
     if (!state.isRecording) {
       refuseStart(availability.reason);
       notifyCopilotUnavailable(availability);

@@ -36,6 +36,7 @@ const holdUp = (pressDurationMs: number | null): Payload => ({
   pressDurationMs,
 });
 const latchCopilot: Payload = { phase: "down", gesture: "latch-copilot", latched: true };
+const stopLatchedCopilot: Payload = { ...latchCopilot, gesture: "stop-latched-copilot" };
 
 describe("engine hotkey handler", () => {
   let handler: ReturnType<typeof createEngineHotkeyHandler>;
@@ -59,6 +60,7 @@ describe("engine hotkey handler", () => {
     setRecording(false);
     setRuntimeField("isProcessing", false);
     setRuntimeField("currentMode", "transcription");
+    state.overlayRecordingLatched = false;
     handler = createEngineHotkeyHandler();
     return () => vi.useRealTimers();
   });
@@ -148,6 +150,7 @@ describe("engine hotkey handler", () => {
 
   it("a press whose recording was cancelled meanwhile does not start a new one", async () => {
     await send(holdDown);
+    setRuntimeField("currentMode", "copilot");
     vi.advanceTimersByTime(2000);
     readRewriteFlag.mockImplementationOnce(async () => {
       setRecording(false);
@@ -155,6 +158,16 @@ describe("engine hotkey handler", () => {
     });
     await send(holdDown);
     expect(toggleRecording).toHaveBeenCalledTimes(1);
+  });
+
+  it.each([
+    { press: holdDown, since: "the settings want another kind by now" },
+    { press: stopLatchedCopilot, since: "it was a question when the keys latched it" },
+  ])("ends a dictation with one press, though $since", async ({ press }) => {
+    setRecording(true);
+    readRewriteFlag.mockResolvedValue(true);
+    await send(press, press.latched ? "toggle-copilot" : "toggle-transcription");
+    expect(toggleRecording).toHaveBeenCalledExactlyOnceWith(null, expect.anything());
   });
 
   it("ends a hands-free question with a plain press, when the key listener has lost its latch", async () => {
@@ -190,8 +203,9 @@ describe("engine hotkey handler", () => {
       app: { copilot: { openChatByDefaultOnHotkey: opensChat } },
     } as never);
     await send(latchCopilot, "toggle-copilot");
+    // Also when the switch is refused: no release will end what is recorded.
+    expect(actions.latchActiveRecording).toHaveBeenCalledOnce();
     if (does === "latches") {
-      expect(actions.latchActiveRecording).toHaveBeenCalledOnce();
       expect(toggleRecording).not.toHaveBeenCalled();
     } else {
       const task = opensChat ? "copilotChat" : "copilot";

@@ -146,20 +146,19 @@ function resolveHoldReleaseAction(trigger: EngineHotkeyTrigger): HotkeyActionDec
   }).action;
 }
 
-async function stopLatchedRecording(
-  eventTask: HotkeyTask,
-  trigger: EngineHotkeyTrigger,
-): Promise<void> {
-  const isSwitch = eventTask === "copilot" && isDictationTask(getCurrentTask());
-  await toggleRecording(isSwitch ? "copilot" : null, trigger);
-}
-
-/** A press while something records ends it, unless it asks for another task. */
+/** A press while something records ends it, unless it is a dictation's and a question is recorded. */
 async function stopOrSwitch(
   eventTask: HotkeyTask,
   trigger: EngineHotkeyTrigger,
   practice: OnboardingPractice,
 ): Promise<void> {
+  const isSameKind = eventTask !== "copilot" && isDictationTask(getCurrentTask());
+  // The key listener forgets its latch when it starts anew, and after a wake. Its next press then
+  // looks like that of a dictation, and would turn a hands-free question into one.
+  if (isSameKind || state.overlayRecordingLatched) {
+    await toggleRecording(null, trigger);
+    return;
+  }
   const target = await resolveHotkeyTargetTask(eventTask, practice);
   // A cancel may have ended the recording meanwhile, and toggling would then start a new one.
   if (!isRecording()) return;
@@ -231,8 +230,10 @@ export function createEngineHotkeyHandler() {
         trigger,
       },
     );
-    if (isSame) latchActiveRecording(trigger);
-    else if (isRecording()) await toggleRecording(requestedMode, trigger);
+    if (!isSame && isRecording()) await toggleRecording(requestedMode, trigger);
+    // Also when the other task was refused: the key listener tells of no release after a latch, so
+    // whatever is recorded goes on hands-free.
+    latchActiveRecording(trigger);
   }
 
   /** Of a hold at its release, if it was long enough to speak; hands-free, somebody speaks now. */
@@ -307,7 +308,7 @@ export function createEngineHotkeyHandler() {
       const stopped = isRecording();
       const details = { eventName, modeName: eventTask, trigger, stopped };
       logHotkeyLatchStage("engine_stop_latched", details);
-      if (stopped) await stopLatchedRecording(eventTask, trigger);
+      if (stopped) await toggleRecording(null, trigger);
       return;
     }
     if (latchGesture.startsWith("latch-") && isRecording()) {
@@ -317,11 +318,8 @@ export function createEngineHotkeyHandler() {
     const action = decide(eventName, eventTask, trigger);
     if (action === "start") await startFromPress(eventName, eventTask, trigger);
     else if (action === "cancel") cancelQuickRecording();
-    // The key listener forgets its latch when it starts anew, and after a wake. Its next press then
-    // looks like that of a dictation, and would turn a hands-free question into one.
-    else if (action === "stop" && isDown && !state.overlayRecordingLatched) {
-      await stopOrSwitch(eventTask, trigger, practice);
-    } else if (action === "stop") await toggleRecording(null, trigger);
+    else if (action === "stop" && isDown) await stopOrSwitch(eventTask, trigger, practice);
+    else if (action === "stop") await toggleRecording(null, trigger);
   }
 
   /** A start can take seconds; a key that was only tapped must not open the microphone after them. */

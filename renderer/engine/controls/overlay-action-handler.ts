@@ -16,7 +16,7 @@ import {
   normalizeTriggerContext,
 } from "../state/recording-session.ts";
 import { state } from "../state/runtime-state.ts";
-import { resolveCopilotSwitchMode } from "./task-switching.ts";
+import { resolveCopilotSwitchMode, restoreNativeLatch } from "./task-switching.ts";
 
 const IMPROVE_TOGGLE_SOURCES = ["global-hotkey", "overlay-wand"];
 
@@ -61,6 +61,8 @@ export function createOverlayActionHandler({
       latched: true,
       triggeredAtMs: getTriggeredAtMs(action),
     });
+    // The next press of the hotkey then ends what is recorded now, and its other chord switches back.
+    if (state.isRecording) restoreNativeLatch("task-switched");
   }
 
   function stop(action: OverlayAction): void {

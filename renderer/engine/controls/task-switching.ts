@@ -32,14 +32,11 @@ export function notifyCopilotUnavailable({ reason }: CopilotAvailability): void 
   });
 }
 
-/** The key listener latched itself for a copilot request that is not going to happen. */
-export function restoreNativeLatchAfterRejectedCopilot(): void {
-  const isLatchedDictation =
-    state.isRecording && state.overlayRecordingLatched && !isCopilotTask(getActiveTask());
-  bridge().setNativeHotkeyLatchState?.(
-    isLatchedDictation ? "dictation" : "",
-    "copilot-unavailable",
-  );
+/** After a change that the key listener did not bring about itself, or that was refused. */
+export function restoreNativeLatch(reason: string): void {
+  const mode = isCopilotTask(getActiveTask()) ? "copilot" : "dictation";
+  const isLatched = state.isRecording && state.overlayRecordingLatched;
+  bridge().setNativeHotkeyLatchState?.(isLatched ? mode : "", reason);
 }
 
 /** Pressing the copilot chord passes through the dictation chord, which has begun to dictate. */
@@ -88,7 +85,8 @@ export function playLatchCueIfEnabled(): void {
 }
 
 export function latchActiveRecording(trigger: TriggerContext | null = null): boolean {
-  if (!state.isRecording || !isLatchTriggerContext(trigger)) {
+  const isStopping = state.pendingStopRequestedAtMs !== null;
+  if (!state.isRecording || isStopping || !isLatchTriggerContext(trigger)) {
     logLatchDiagnostic("runtime_latch_ignored", { trigger });
     return false;
   }
