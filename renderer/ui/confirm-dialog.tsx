@@ -16,12 +16,14 @@ export interface ConfirmDialogProps {
   /** Goes ahead: an `AlertDialogAction`, which also closes the dialog, or a button that doesn't. */
   action: ReactNode;
   cancelLabel?: string;
+  /** While the action runs, the question can't be left. */
+  isBusy?: boolean;
   /** Stands between the question and the answers. */
   children?: ReactNode;
   /** Follows either answer. */
   onClose: () => void;
   /** Puts the focus elsewhere than back to where it was. */
-  onClosed?: () => void;
+  onClosed?: (() => void) | undefined;
 }
 
 /** Asks once before something is lost. */
@@ -31,6 +33,7 @@ export function ConfirmDialog({
   description,
   action,
   cancelLabel = "Cancel",
+  isBusy = false,
   children,
   onClose,
   onClosed,
@@ -41,7 +44,7 @@ export function ConfirmDialog({
     onClosed();
   };
   return (
-    <AlertDialog open={open} onOpenChange={(isOpen) => !isOpen && onClose()}>
+    <AlertDialog open={open} onOpenChange={(isOpen) => !isOpen && !isBusy && onClose()}>
       <AlertDialogContent onCloseAutoFocus={moveFocus}>
         <AlertDialogHeader>
           <AlertDialogTitle>{title}</AlertDialogTitle>
@@ -49,7 +52,7 @@ export function ConfirmDialog({
         </AlertDialogHeader>
         {children}
         <AlertDialogFooter>
-          <AlertDialogCancel>{cancelLabel}</AlertDialogCancel>
+          <AlertDialogCancel disabled={isBusy}>{cancelLabel}</AlertDialogCancel>
           {action}
         </AlertDialogFooter>
       </AlertDialogContent>

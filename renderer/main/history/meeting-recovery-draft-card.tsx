@@ -4,16 +4,8 @@ import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import { parseTimestampMs } from "../../../src/shared/history/date-labels.ts";
 import type { MeetingDraft } from "../../../src/shared/history/history-records.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
-import {
-  AlertDialog,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-} from "../../ui/alert-dialog.tsx";
 import { Button } from "../../ui/button.tsx";
+import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
 import { StatusLine } from "../layout/status-line.tsx";
 import { DescriptionText, RowTitle } from "../layout/texts.tsx";
 import { isActivityBusy, useIsActivityBusy } from "../state/activity-busy.ts";
@@ -95,39 +87,27 @@ export function MeetingRecoveryDraftCard({ isActive }: { isActive: boolean }) {
           )}
         </section>
       )}
-      <AlertDialog
+      <ConfirmDialog
         open={askedAbout !== null && askedAbout === draft?.requestId}
-        onOpenChange={() => !isDeleting && setAskedAbout(null)}
+        title="Delete local recovery draft?"
+        description="This permanently deletes this meeting’s recovery draft and its transcript from this device. Saved meetings and request history remain unchanged."
+        isBusy={isDeleting}
+        action={
+          <Button
+            variant="destructive"
+            disabled={isBusy}
+            aria-disabled={isDeleting}
+            onClick={deleteDraft}
+          >
+            {isDeleting ? "Deleting…" : "Delete draft"}
+          </Button>
+        }
+        onClose={() => setAskedAbout(null)}
+        // The button that asked is gone with its draft.
+        onClosed={draft ? undefined : () => frame.current?.focus()}
       >
-        <AlertDialogContent
-          onCloseAutoFocus={(event) => {
-            // The button that asked is gone with its draft.
-            if (draft) return;
-            event.preventDefault();
-            frame.current?.focus();
-          }}
-        >
-          <AlertDialogHeader>
-            <AlertDialogTitle>Delete local recovery draft?</AlertDialogTitle>
-            <AlertDialogDescription>
-              This permanently deletes this meeting’s recovery draft and its transcript from this
-              device. Saved meetings and request history remain unchanged.
-            </AlertDialogDescription>
-          </AlertDialogHeader>
-          {status}
-          <AlertDialogFooter>
-            <AlertDialogCancel disabled={isDeleting}>Cancel</AlertDialogCancel>
-            <Button
-              variant="destructive"
-              disabled={isBusy}
-              aria-disabled={isDeleting}
-              onClick={deleteDraft}
-            >
-              {isDeleting ? "Deleting…" : "Delete draft"}
-            </Button>
-          </AlertDialogFooter>
-        </AlertDialogContent>
-      </AlertDialog>
+        {status}
+      </ConfirmDialog>
     </div>
   );
 }
