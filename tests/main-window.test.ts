@@ -126,14 +126,17 @@ it("says what an update needs, and installs it only once it is there", async () 
   await page.close();
 });
 
-it("shows the first four lines of a list as lines, and the rest on request", async () => {
+it("shows the first four lines of any text, and the rest on request", async () => {
   const finalText = ["Bring:", "a pen", "some paper", "the keys", "a lamp", "a coat"].join("\n");
-  const listHistory = { items: [{ ...REQUEST, finalText }], total: 1 };
+  const japanese = { ...REQUEST, id: 6, finalText: "会議は朝十時に始まります。".repeat(200) };
+  const listHistory = { items: [{ ...REQUEST, finalText }, japanese], total: 2 };
   const page = await stage.open({ answers: { ...ANSWERS, listHistory } });
   const text = page.getByRole("listitem").locator("p").first();
-  await page.getByRole("button", { name: "View more" }).waitFor();
+  await expect.poll(() => page.getByRole("button", { name: "View more" }).count()).toBe(2);
+  const lengthOfJapanese = (await page.getByRole("listitem").last().innerText()).length;
+  expect(lengthOfJapanese).toBeLessThan(japanese.finalText.length / 2);
   expect(await text.innerText()).toBe("Bring:\na pen\nsome paper\nthe keys... View more");
-  await page.getByRole("button", { name: "View more" }).click();
+  await page.getByRole("button", { name: "View more" }).first().click();
   expect(await text.innerText()).toBe(`${finalText}View less`);
   await page.close();
 });

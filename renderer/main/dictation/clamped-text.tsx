@@ -8,6 +8,8 @@ const TOLERANCE_PX = { whole: 2, cut: 1 };
 /** Never fits, however small the letters; a long dictation holds ten times as much. */
 const HOPELESS_LENGTH = 4000;
 const MORE = "... View more";
+/** No longer than anybody's words: Japanese goes on without a space, and is cut too. */
+const WORD = /\S{1,24}/gu;
 
 /** The words that fit before "View more", or null when the whole text fits. Writes into `probe`. */
 function fitText(text: string, probe: HTMLElement): string | null {
@@ -19,7 +21,7 @@ function fitText(text: string, probe: HTMLElement): string | null {
   };
   if (text.length <= HOPELESS_LENGTH && heightOf(text) <= limit + TOLERANCE_PX.whole) return null;
   // Cut after a word, with the line breaks before it: an answer's list stays one.
-  const wordEnds = [...text.slice(0, HOPELESS_LENGTH).matchAll(/\S+/g)].map(
+  const wordEnds = [...text.slice(0, HOPELESS_LENGTH).matchAll(WORD)].map(
     ({ 0: word, index }) => index + word.length,
   );
   const firstWords = (count: number) => text.slice(0, wordEnds[count - 1]);
