@@ -28,9 +28,16 @@ export interface MeetingRun extends DictationRun {
   stopAndSave(): Promise<MeetingDetail>;
   /** Speaks to the end, in the room or out of the computer. */
   say(where: "room" | "speakers", sentence: string, voice?: "slt" | "rms"): Promise<void>;
+  /** As if the service had understood this from the others, whatever a recogniser would make of it. */
+  understand(text: string): void;
   latestDraft(): Promise<MeetingDraft | null>;
   discardDraft(): Promise<void>;
+  /** No meeting runs, no draft waits, and a cloud meeting of both sides comes next. */
+  startAfresh(): Promise<void>;
 }
+
+export const isClockRunning = ({ isMeetingActive, timerText }: MeetingUiSnapshot) =>
+  isMeetingActive && timerText !== "00:00";
 
 /** How much of a sentence is in a text, from 0 to 1. */
 export function shareOfWords(sentence: string, text: string): number {
@@ -84,6 +91,10 @@ export async function startMeetingRun(): Promise<MeetingRun> {
   const latestDraft = async () =>
     (await tovrin.inPage<{ draft: MeetingDraft | null }>("engine", "api.getLatestMeetingDraft()"))
       .draft;
+  async function discardDraft() {
+    const requestId = JSON.stringify((await latestDraft())?.requestId);
+    await tovrin.inPage("main", `api.discardMeetingDraft(${requestId})`);
+  }
 
   return {
     ...run,
@@ -93,7 +104,7 @@ export async function startMeetingRun(): Promise<MeetingRun> {
     waitForView,
     async start() {
       await command("toggleMeeting");
-      await waitForView("the running clock", ({ timerText }) => timerText === "00:01");
+      await waitForView("the running clock", isClockRunning);
     },
     async stopAndSave() {
       await command("toggleMeeting");
@@ -112,10 +123,22 @@ export async function startMeetingRun(): Promise<MeetingRun> {
       writeFileSync(file, wav ?? new Uint8Array());
       await desk.play(where, file);
     },
+    understand(text) {
+      keepOutOfLogs(text);
+      const token = { text: ` ${text}`, start_ms: 0, end_ms: 2000, speaker: "1", is_final: true };
+      run.cloud.meetings.say("system", { tokens: [token] });
+    },
     latestDraft,
-    async discardDraft() {
-      const requestId = JSON.stringify((await latestDraft())?.requestId);
-      await tovrin.inPage("main", `api.discardMeetingDraft(${requestId})`);
+    discardDraft,
+    async startAfresh() {
+      await waitForView("an end of the last change", ({ toggleDisabled }) => !toggleDisabled);
+      if ((await readView()).isMeetingActive) {
+        await command("toggleMeeting");
+        await waitForView("its end", (view) => !view.isMeetingActive && !view.toggleDisabled);
+      }
+      if (await latestDraft()) await discardDraft();
+      await command("setMeetingCaptureMode", "both");
+      await tovrin.inPage("main", `api.saveMeetingSettings({ mode: "cloud", localModel: "" })`);
     },
     async stop() {
       try {
