@@ -34,11 +34,11 @@ const voiceSessionTransportController = createVoiceSessionTransportController({
   preparedSessionPool: preparedVoiceSessionPool,
 });
 
-export const voiceSessionCoordinator = createVoiceSessionCoordinator({
+const voiceSessionCoordinator = createVoiceSessionCoordinator({
   transportController: voiceSessionTransportController,
 });
 
-export function startVoiceSessionRecording(options: RecordingStart) {
+function startVoiceSessionRecording(options: RecordingStart) {
   return voiceSessionCoordinator.startSession({
     ...options,
     task: state.currentMode,
@@ -61,7 +61,7 @@ export const {
 } = controlActions;
 
 /** Has a cloud session ready for the task that the next press would start. */
-export function primePreparedVoiceSession(): void {
+function primePreparedVoiceSession(): void {
   if (!voiceSessionTransportController.shouldUseCloudTransport(state.currentMode)) return;
   preparedVoiceSessionPool.prepare(getExecutionTaskForVoiceTask(state.currentMode));
 }

@@ -16,7 +16,6 @@ function applyConfig(config: AppConfig): void {
   const previous = getRuntimeField("config");
   if (previous && !usesSameMicrophone(previous, config)) releaseIdleQuickRecordingMicrophone();
   setRuntimeField("config", config);
-  setRuntimeField("cleanupRules", config.cleanupRules ?? null);
 }
 
 export function applyEngineRuntimeUpdate({

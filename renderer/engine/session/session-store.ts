@@ -22,7 +22,7 @@ import {
 } from "./session-controller.ts";
 
 /** How a request ended, as its recorder knows it. */
-export interface VoiceSessionOutcome extends Partial<RequestTexts> {
+interface VoiceSessionOutcome extends Partial<RequestTexts> {
   sessionId?: string;
   revision?: number;
   status?: VoiceSessionTerminalStatus;
@@ -35,7 +35,7 @@ export interface VoiceSessionOutcome extends Partial<RequestTexts> {
   executionModeUsed?: "local" | "cloud" | "";
 }
 
-export interface VoiceSessionResult extends RequestTexts {
+interface VoiceSessionResult extends RequestTexts {
   sessionId: string;
   revision: number;
   task: VoiceSessionTask;
@@ -44,12 +44,12 @@ export interface VoiceSessionResult extends RequestTexts {
   executionModeUsed: "local" | "cloud" | "";
 }
 
-export interface FinishedVoiceSession extends VoiceSessionView {
+interface FinishedVoiceSession extends VoiceSessionView {
   completedAtMs: number;
   result: VoiceSessionResult;
 }
 
-export type VoiceSessionPatch = Partial<
+type VoiceSessionPatch = Partial<
   Omit<VoiceSessionSnapshot, "transport"> &
     Omit<VoiceSessionDescriptor, "transport" | "status"> & {
       transport: PublishedTransport | "local-realtime" | "";

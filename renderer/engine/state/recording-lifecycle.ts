@@ -64,9 +64,6 @@ export function createRecordingLifecycle() {
     get stopIntent() {
       return stopIntent;
     },
-    get abortController() {
-      return abortController;
-    },
     get isRecording() {
       return phase === "recording";
     },

@@ -115,12 +115,6 @@ const engineFields = {
   set authState(value: RuntimeAdapterStore["authState"]) {
     setRuntimeField("authState", value);
   },
-  get cleanupRules() {
-    return getRuntimeField("cleanupRules");
-  },
-  set cleanupRules(value: RuntimeAdapterStore["cleanupRules"]) {
-    setRuntimeField("cleanupRules", value);
-  },
   get currentMode() {
     return getRuntimeField("currentMode");
   },
@@ -151,12 +145,6 @@ const engineFields = {
   },
   set pendingStopIntent(_value: never) {
     refuseWrite("pendingStopIntent");
-  },
-  get activeVoiceAbortController(): AbortController | null {
-    return recordingLifecycle.abortController;
-  },
-  set activeVoiceAbortController(_value: never) {
-    refuseWrite("activeVoiceAbortController");
   },
 };
 

@@ -1,5 +1,5 @@
 import { type PublicAuthState, signedOutAuthState } from "../cloud/account.ts";
-import type { AppConfig, CleanupRules } from "../settings/app-config.ts";
+import type { AppConfig } from "../settings/app-config.ts";
 import type { RuntimePolicy } from "../settings/runtime-policy.ts";
 import type { VoiceSessionTask } from "./voice-types.ts";
 
@@ -8,7 +8,6 @@ export interface RuntimeAdapterStore {
   config: AppConfig | null;
   runtimePolicy: RuntimePolicy | null;
   authState: PublicAuthState;
-  cleanupRules: CleanupRules | null;
   isRecording: boolean;
   isProcessing: boolean;
   currentMode: VoiceSessionTask;
@@ -30,7 +29,6 @@ export const runtimeState: RuntimeAdapterStore = {
   config: null,
   runtimePolicy: null,
   authState: { ...signedOutAuthState(), lastRefreshError: "" },
-  cleanupRules: null,
   isRecording: false,
   isProcessing: false,
   currentMode: "transcription",
@@ -75,7 +73,6 @@ export function readRuntimeAdapterSnapshot(
     config: store?.config ?? null,
     runtimePolicy: store?.runtimePolicy ?? null,
     authState: store?.authState ?? { ...signedOutAuthState(), lastRefreshError: "" },
-    cleanupRules: store?.cleanupRules ?? null,
     isRecording: Boolean(store?.isRecording),
     isProcessing: Boolean(store?.isProcessing),
     currentMode: store?.currentMode?.trim() ? store.currentMode : "transcription",
