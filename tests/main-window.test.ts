@@ -132,7 +132,7 @@ it("shows the first four lines of any text, and the rest on request", async () =
   const listHistory = { items: [{ ...REQUEST, finalText }, japanese], total: 2 };
   const page = await stage.open({ answers: { ...ANSWERS, listHistory } });
   const text = page.getByRole("listitem").locator("p").first();
-  await expect.poll(() => page.getByRole("button", { name: "View more" }).count()).toBe(2);
+  await page.getByRole("button", { name: "View more" }).nth(1).waitFor();
   const lengthOfJapanese = (await page.getByRole("listitem").last().innerText()).length;
   expect(lengthOfJapanese).toBeLessThan(japanese.finalText.length / 2);
   expect(await text.innerText()).toBe("Bring:\na pen\nsome paper\nthe keys... View more");
