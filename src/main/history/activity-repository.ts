@@ -10,7 +10,7 @@ interface ActivityRepository {
   list(kind: ActivityKind, params: HistoryListParams): ActivityResult;
   get(kind: ActivityKind, id: unknown): ActivityResult;
   delete(kind: ActivityKind, id: unknown): ActivityResult;
-  clear(kind: ActivityKind): Promise<ActivityResult>;
+  clear(kind: ActivityKind): ActivityResult;
 }
 
 /** One way to list, read and delete both kinds of history. */
@@ -29,10 +29,10 @@ export function createActivityRepository(store: HistoryStore): ActivityRepositor
       success: true,
       deleted: isMeetings(kind) ? store.deleteMeetingEntryById(id) : store.deleteEntryById(id),
     }),
-    clear: async (kind) => ({
+    clear: (kind) => ({
       kind,
       success: true,
-      deleted: await (isMeetings(kind) ? store.clearAllMeetingEntries() : store.clearAllEntries()),
+      deleted: isMeetings(kind) ? store.clearAllMeetingEntries() : store.clearAllEntries(),
     }),
   };
 }

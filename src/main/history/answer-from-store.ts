@@ -7,13 +7,13 @@ import { resolveHistoryStore } from "./resolve-history-store.ts";
 
 /** Pages get an answer in every case: without access, without a database, and when it fails. */
 export function answerFromStore(ctx: IpcHandlerContext, access: EntitlementKey, denial: string) {
-  return async <Answer>(
-    work: (store: HistoryStore) => Answer | Promise<Answer>,
+  return <Answer>(
+    work: (store: HistoryStore) => Answer,
     refuse: (error: string) => Answer,
-  ): Promise<Answer> => {
+  ): Answer => {
     if (!hasEntitlement(ctx, access)) return refuse(denial);
     try {
-      return await work(resolveHistoryStore(ctx));
+      return work(resolveHistoryStore(ctx));
     } catch (error) {
       return refuse(errorMessage(error));
     }

@@ -59,29 +59,26 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
 
   registry.handle("history-clear", () =>
     answer<HistoryDeleteResult>(
-      async (store) => ({ success: true, deleted: await store.clearAllEntries() }),
+      (store) => ({ success: true, deleted: store.clearAllEntries() }),
       (error) => ({ success: false, deleted: 0, error }),
     ),
   );
 
-  registry.handle("activity-operation", async (_sender, request): Promise<ActivityResult> => {
+  registry.handle("activity-operation", (_sender, request): ActivityResult => {
     const { historyAccess, meetingAccess } = ctx.getAuthState().entitlements;
     const { kind } = request;
     if (!(kind === "meetings" ? meetingAccess : historyAccess)) {
       return { kind, items: [], total: 0, error: "Activity is unavailable for this account." };
     }
     try {
-      return await runActivityOperation(resolveHistoryStore(ctx), request);
+      return runActivityOperation(resolveHistoryStore(ctx), request);
     } catch (error) {
       return { success: false, error: errorMessage(error) };
     }
   });
 }
 
-function runActivityOperation(
-  store: HistoryStore,
-  request: ActivityRequest,
-): ActivityResult | Promise<ActivityResult> {
+function runActivityOperation(store: HistoryStore, request: ActivityRequest): ActivityResult {
   const activity = createActivityRepository(store);
   const { kind, operation, id } = request;
   switch (operation) {

@@ -82,6 +82,11 @@ export function ensureSchema(database: DatabaseSync): void {
   database.exec(`${INDEXES} DROP TABLE IF EXISTS voice_telemetry_outbox; COMMIT;`);
 }
 
+/** Those that are missing. */
+export function createTables(database: DatabaseSync): void {
+  database.exec(`${SCHEMA} ${INDEXES}`);
+}
+
 function addAudioDuration(database: DatabaseSync): void {
   try {
     database.exec("ALTER TABLE request_runs ADD COLUMN audio_duration_ms INTEGER");

@@ -1,4 +1,12 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  copyFileSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { DatabaseSync } from "node:sqlite";
@@ -146,39 +154,42 @@ describe("requests", () => {
     other.exec(`CREATE TRIGGER full BEFORE DELETE ON request_runs
       WHEN (SELECT count(*) FROM request_runs) = 2 BEGIN SELECT RAISE(ABORT, 'full'); END`);
     other.close();
-    await expect(store.clearAllEntries()).rejects.toThrow("full");
+    await expect(store.pruneOlderThan(startedAt(5))).rejects.toThrow("full");
     expect(store.listEntries().total).toBe(2);
     expect(statSync(`${file}-wal`).size).toBe(0);
     clock.mockRestore();
   });
 
-  it("are all gone when the application quits while they are cleared", async () => {
-    const clock = endTurnsAfterEachRow();
+  it("are gone for everybody as soon as they are cleared, and their ids with them", () => {
     for (const day of [1, 2, 3]) store.insertEntry({ startedAt: startedAt(day) });
-    const clearing = store.clearAllEntries();
-    const kept = store.insertEntry({ startedAt: startedAt(4) });
+    expect(store.clearAllEntries()).toBe(3);
+    expect(store.listEntries()).toEqual({ items: [], total: 0 });
+    expect(store.insertEntry({ requestId: "kept" })).toBe(4);
+    expect(store.clearAllMeetingEntries()).toBe(0);
     store.close();
-    await clearing;
-    clock.mockRestore();
     store.init();
-    expect(store.listEntries().items.map(({ id }) => id)).toEqual([kept]);
+    expect(store.listEntries()).toMatchObject({ items: [{ id: 4, requestId: "kept" }], total: 1 });
   });
 
   it("leave no trace on the disk once they are deleted, and take no room there", async () => {
-    const onDisk = () =>
-      readdirSync(folder).some((name) =>
-        readFileSync(path.join(folder, name)).includes("my PIN is 4711"),
-      );
+    const onDisk = (name: string) =>
+      readFileSync(path.join(folder, name)).includes("my PIN is 4711");
+    const findTraces = () => readdirSync(folder).filter(onDisk);
     const text = "my PIN is 4711 ".repeat(1000);
     const id = store.insertEntry({ finalText: text });
-    store.insertEntry({ originalText: text });
-    expect(onDisk()).toBe(true);
+    store.insertEntry({ originalText: text, audio: { bytes: new Uint8Array(2_000_000) } });
+    expect(findTraces()).not.toEqual([]);
     store.deleteEntryById(id);
-    const emptyBytes = statSync(file).size;
-    store.insertEntry({ audio: { bytes: new Uint8Array(2_000_000) } });
-    await store.clearAllEntries();
-    expect(onDisk()).toBe(false);
-    expect(statSync(file).size).toBeLessThanOrEqual(emptyBytes);
+    store.clearAllEntries();
+    // As if the application were killed here: its next run goes on.
+    const killed = path.join(folder, "killed.sqlite");
+    for (const part of ["", "-wal"]) copyFileSync(file + part, killed + part);
+    const next = new HistoryStore(killed);
+    next.init();
+    expect(next.listEntries().total).toBe(0);
+    await vi.waitFor(() => expect(findTraces()).toEqual([]));
+    await vi.waitFor(() => expect(statSync(file).size).toBeLessThan(500_000));
+    next.close();
   });
 });
 

@@ -19,6 +19,7 @@ import type {
   MeetingFinalizePayload,
   MeetingListItem,
 } from "../../shared/history/history-records.ts";
+import { HistoryEraser } from "./history-eraser.ts";
 import {
   buildFinalizedMeetingRow,
   buildMeetingDraftRow,
@@ -32,6 +33,7 @@ import {
   type Row,
 } from "./history-rows.ts";
 import { ensureSchema } from "./history-schema.ts";
+import { inTransaction } from "./in-transaction.ts";
 import { deleteHistorySetAside } from "./unreadable-history.ts";
 
 // Recordings are stored, and wiped, in large pieces, and a deletion gives its room back to the disk.
@@ -43,9 +45,6 @@ PRAGMA journal_mode = WAL;
 PRAGMA foreign_keys = ON;
 PRAGMA synchronous = NORMAL;
 PRAGMA secure_delete = ON;`;
-
-/** How long hotkeys may wait for a deletion; it also keeps small what the disk must have room for. */
-const ERASE_TURN_MS = 10;
 
 const REQUEST_COLUMNS = `id, request_id AS requestId, mode, status, started_at AS startedAt,
   duration_ms AS durationMs, audio_duration_ms AS audioDurationMs,
@@ -122,36 +121,34 @@ const ACTIVITY_PAGE_SIZE = 200;
 export class HistoryStore {
   readonly #path: string;
   readonly #statements = new Map<string, StatementSync>();
-  /** Finish what the user has cleared, as long as that takes turns. */
-  readonly #unfinishedClears = new Set<() => void>();
-  #database: DatabaseSync | null = null;
+  #open: { database: DatabaseSync; eraser: HistoryEraser } | null = null;
 
   constructor(path: string) {
     this.#path = path;
   }
 
   init(): void {
-    if (this.#database) return;
+    if (this.#open) return;
     const database = new DatabaseSync(this.#path);
     try {
       const isNew = database.prepare("PRAGMA page_count").get()?.page_count === 0;
       if (isNew) database.exec(NEW_FILE_SETTINGS);
       database.exec(CONNECTION_SETTINGS);
       ensureSchema(database);
+      this.#open = { database, eraser: new HistoryEraser(database) };
     } catch (error) {
       database.close();
       throw error;
     }
-    this.#database = database;
   }
 
   close(): void {
     try {
-      for (const finish of this.#unfinishedClears) finish();
+      this.#open?.eraser.finish();
     } finally {
       this.#statements.clear();
-      this.#database?.close();
-      this.#database = null;
+      this.#open?.database.close();
+      this.#open = null;
     }
   }
 
@@ -188,7 +185,7 @@ export class HistoryStore {
     return this.#deleteById("request_runs", id);
   }
 
-  clearAllEntries(): Promise<number> {
+  clearAllEntries(): number {
     return this.#clear("request_runs");
   }
 
@@ -241,13 +238,13 @@ export class HistoryStore {
     return this.#deleteById("meeting_runs", id);
   }
 
-  clearAllMeetingEntries(): Promise<number> {
+  clearAllMeetingEntries(): number {
     return this.#clear("meeting_runs");
   }
 
   upsertMeetingDraft(payload: Lenient<MeetingDraftPayload>): MeetingDraft {
     const row = buildMeetingDraftRow(payload);
-    this.#inTransaction(() => {
+    inTransaction(this.#requireOpen().database, () => {
       this.#upsertDraftRow(row);
       this.#change(
         "DELETE FROM meeting_draft_changes WHERE request_id = ?",
@@ -267,7 +264,7 @@ export class HistoryStore {
       kept_count: normalizeOffset(payload.keptCount),
       utterances_json: utterances_json ?? "[]",
     };
-    this.#inTransaction(() => {
+    inTransaction(this.#requireOpen().database, () => {
       this.#upsertDraftRow(row);
       this.#change(insertSql("meeting_draft_changes", change), change);
     });
@@ -310,7 +307,8 @@ export class HistoryStore {
   }
 
   discardMeetingDraft(requestId: string): number {
-    return this.#eraseSome("meeting_drafts", "request_id = ?", normalizeText(requestId) ?? "");
+    const id = normalizeText(requestId) ?? "";
+    return this.#requireOpen().eraser.eraseSome("meeting_drafts", "request_id = ?", id);
   }
 
   /** Turns a draft into a saved meeting. Asked again, it answers the meeting that was saved first. */
@@ -320,7 +318,7 @@ export class HistoryStore {
   ): MeetingDetail | null {
     const draft = this.getMeetingDraft(requestId);
     if (draft) {
-      this.#inTransaction(() => {
+      inTransaction(this.#requireOpen().database, () => {
         const row = buildFinalizedMeetingRow(draft, payload);
         this.#change(upsertSql("meeting_runs", row, REFINALIZED_COLUMNS), row);
         this.#change("DELETE FROM meeting_drafts WHERE request_id = ?", draft.requestId);
@@ -332,12 +330,12 @@ export class HistoryStore {
   /** Drafts of a meeting that may still be running stay. */
   async pruneOlderThan(cutoffIso: string): Promise<HistoryPruneResult> {
     const cutoff = normalizeText(cutoffIso);
-    this.#requireOpen();
+    const { eraser } = this.#requireOpen();
     if (!cutoff) return { requests: 0, meetings: 0, drafts: 0 };
     return {
-      requests: await this.#eraseInTurns("request_runs", "started_at < ?", cutoff),
-      meetings: await this.#eraseInTurns("meeting_runs", "created_at < ?", cutoff),
-      drafts: await this.#eraseInTurns(
+      requests: await eraser.eraseInTurns("request_runs", "started_at < ?", cutoff),
+      meetings: await eraser.eraseInTurns("meeting_runs", "created_at < ?", cutoff),
+      drafts: await eraser.eraseInTurns(
         "meeting_drafts",
         "updated_at < ? AND status IN ('recoverable', 'failed')",
         cutoff,
@@ -345,13 +343,13 @@ export class HistoryStore {
     };
   }
 
-  #requireOpen(): DatabaseSync {
-    if (!this.#database) throw new Error("History store is not initialized.");
-    return this.#database;
+  #requireOpen(): { database: DatabaseSync; eraser: HistoryEraser } {
+    if (!this.#open) throw new Error("History store is not initialized.");
+    return this.#open;
   }
 
   #prepare(sql: string): StatementSync {
-    const database = this.#requireOpen();
+    const { database } = this.#requireOpen();
     const known = this.#statements.get(sql);
     if (known) return known;
     const statement = database.prepare(sql);
@@ -406,81 +404,14 @@ export class HistoryStore {
 
   #deleteById(table: string, id: unknown): number {
     const rowId = normalizeRowId(id);
-    this.#requireOpen();
-    return rowId === null ? 0 : this.#eraseSome(table, "id = ?", rowId);
+    const { eraser } = this.#requireOpen();
+    return rowId === null ? 0 : eraser.eraseSome(table, "id = ?", rowId);
   }
 
-  /** What is saved meanwhile stays. */
-  async #clear(table: string): Promise<number> {
-    const newest = this.#get<{ id: number | null }>(`SELECT max(id) AS id FROM ${table}`);
-    // From the end of the file, where room can be given back without moving what remains.
-    const range = [table, "id <= ? ORDER BY id DESC", newest?.id ?? 0] as const;
-    const finish = () => {
-      while (this.#eraseSome(...range) > 0);
-    };
-    this.#unfinishedClears.add(finish);
-    try {
-      const deleted = await this.#eraseInTurns(...range);
-      deleteHistorySetAside(this.#path);
-      return deleted;
-    } finally {
-      this.#unfinishedClears.delete(finish);
-    }
-  }
-
-  /** Lets others work in between: there may be gigabytes of audio. */
-  async #eraseInTurns(table: string, condition: string, value: string | number): Promise<number> {
-    let total = 0;
-    for (let deleted = -1; deleted !== 0 && this.#database; total += deleted) {
-      deleted = this.#eraseSome(table, condition, value);
-      await new Promise((resolve) => setImmediate(resolve));
-    }
+  #clear(table: string): number {
+    const total = this.#requireOpen().eraser.clear(table);
+    deleteHistorySetAside(this.#path);
     return total;
-  }
-
-  /**
-   * Deletes for good, as many rows as one turn allows. Every page that is wiped goes through the
-   * write-ahead log, which can be emptied only in between, and still holds what was saved a moment ago.
-   */
-  #eraseSome(table: string, condition: string, value: string | number): number {
-    const sql = `DELETE FROM ${table} WHERE rowid =
-      (SELECT rowid FROM ${table} WHERE ${condition} LIMIT 1)`;
-    const endMs = performance.now() + ERASE_TURN_MS;
-    let total = 0;
-    // Pages that are wiped and then cut off need never reach the disk: a clear is eight times as fast.
-    this.#database?.exec("PRAGMA cache_spill = OFF");
-    try {
-      this.#inTransaction(() => {
-        while (this.#change(sql, value) > 0) {
-          this.#all("PRAGMA incremental_vacuum");
-          total += 1;
-          if (performance.now() >= endMs) break;
-        }
-      });
-    } catch (error) {
-      this.#emptyLog();
-      throw error;
-    } finally {
-      this.#database?.exec("PRAGMA cache_spill = ON");
-    }
-    if (total > 0) this.#emptyLog();
-    return total;
-  }
-
-  #emptyLog(): void {
-    this.#database?.exec("PRAGMA wal_checkpoint(TRUNCATE)");
-  }
-
-  #inTransaction(work: () => void): void {
-    const database = this.#requireOpen();
-    database.exec("BEGIN IMMEDIATE");
-    try {
-      work();
-      database.exec("COMMIT");
-    } catch (error) {
-      if (database.isTransaction) database.exec("ROLLBACK");
-      throw error;
-    }
   }
 }
 

@@ -86,7 +86,7 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
 
   registry.handle("meeting-clear", () =>
     answer<HistoryDeleteResult>(
-      async (store) => ({ success: true, deleted: await store.clearAllMeetingEntries() }),
+      (store) => ({ success: true, deleted: store.clearAllMeetingEntries() }),
       nothingDeleted,
     ),
   );

@@ -1,0 +1,125 @@
+import type { DatabaseSync } from "node:sqlite";
+import { setTimeout as delay } from "node:timers/promises";
+import { errorMessage } from "../../shared/errors/error-message.ts";
+import { createTables } from "./history-schema.ts";
+import { inTransaction } from "./in-transaction.ts";
+
+/** How long hotkeys may wait for a deletion; it also keeps small what the disk must have room for. */
+const TURN_MS = 10;
+/** For what else there is to do: nobody waits for the end of a long deletion. */
+const REST_MS = 10;
+
+const CLEARED = "cleared_";
+/** From the end of the file, where room can be given back without moving what remains. */
+const EVERY_ROW = ["rowid > ? ORDER BY rowid DESC", 0] as const;
+
+/** Deletes for good. There may be gigabytes of audio, and somebody may be dictating meanwhile. */
+export class HistoryEraser {
+  readonly #database: DatabaseSync;
+  #isWiping = false;
+
+  constructor(database: DatabaseSync) {
+    this.#database = database;
+    // What the last run has left.
+    void this.#wipeCleared();
+  }
+
+  /**
+   * As many rows as one turn allows. Every page that is wiped goes through the write-ahead log, which
+   * can be emptied only in between, and still holds what was saved a moment ago.
+   */
+  eraseSome(table: string, condition: string, value: string | number): number {
+    const database = this.#database;
+    const deletion = database.prepare(`DELETE FROM ${table} WHERE rowid =
+      (SELECT rowid FROM ${table} WHERE ${condition} LIMIT 1)`);
+    const endMs = performance.now() + TURN_MS;
+    let total = 0;
+    // Pages that are wiped and then cut off need never reach the disk: it takes an eighth of the time.
+    database.exec("PRAGMA cache_spill = OFF");
+    try {
+      inTransaction(database, () => {
+        while (deletion.run(value).changes) {
+          database.exec("PRAGMA incremental_vacuum");
+          total += 1;
+          if (performance.now() >= endMs) break;
+        }
+      });
+    } catch (error) {
+      this.#emptyLog();
+      throw error;
+    } finally {
+      database.exec("PRAGMA cache_spill = ON");
+    }
+    if (total > 0) this.#emptyLog();
+    return total;
+  }
+
+  async eraseInTurns(table: string, condition: string, value: string | number): Promise<number> {
+    let total = 0;
+    for (let deleted = -1; deleted !== 0 && this.#database.isOpen; total += deleted) {
+      deleted = this.eraseSome(table, condition, value);
+      await delay(REST_MS);
+    }
+    return total;
+  }
+
+  /**
+   * Empties a table at once for whoever looks; what was in it is wiped bit by bit. The ids go on from
+   * the last one, since pages may still name an old one.
+   */
+  clear(table: string): number {
+    const database = this.#database;
+    const total = Number(database.prepare(`SELECT count(*) AS total FROM ${table}`).get()?.total);
+    if (total === 0) return 0;
+    const cleared = `${CLEARED}${Date.now()}_${table}`;
+    inTransaction(database, () => {
+      database.exec(`ALTER TABLE ${table} RENAME TO ${cleared}`);
+      createTables(database);
+      database.exec(`INSERT INTO sqlite_sequence (name, seq)
+        SELECT '${table}', seq FROM sqlite_sequence WHERE name = '${cleared}'`);
+    });
+    void this.#wipeCleared();
+    return total;
+  }
+
+  /** Nothing that was cleared outlives the application. */
+  finish(): void {
+    for (const table of this.#findCleared()) {
+      while (this.eraseSome(table, ...EVERY_ROW) > 0);
+      this.#drop(table);
+    }
+  }
+
+  async #wipeCleared(): Promise<void> {
+    if (this.#isWiping) return;
+    this.#isWiping = true;
+    try {
+      for (let [table] = this.#findCleared(); table; [table] = this.#findCleared()) {
+        await this.eraseInTurns(table, ...EVERY_ROW);
+        if (!this.#database.isOpen) return;
+        this.#drop(table);
+      }
+    } catch (error) {
+      console.warn("[history] what was cleared can't be wiped yet:", errorMessage(error));
+    } finally {
+      this.#isWiping = false;
+    }
+  }
+
+  /** Until now its indexes have the names that those of the new table want. */
+  #drop(table: string): void {
+    this.#database.exec(`DROP TABLE ${table}; PRAGMA incremental_vacuum`);
+    createTables(this.#database);
+    this.#emptyLog();
+  }
+
+  #findCleared(): string[] {
+    const tables = this.#database.prepare(`SELECT name FROM sqlite_schema
+      WHERE type = 'table' AND substr(name, 1, ${CLEARED.length}) = '${CLEARED}'`);
+    return tables.all().map(({ name }) => String(name));
+  }
+
+  #emptyLog(): void {
+    this.#database.exec("PRAGMA wal_checkpoint(TRUNCATE)");
+  }
+}
