@@ -161,6 +161,22 @@ describe("a cancelled start", () => {
   });
 });
 
+it.each([
+  { last: "is put away in a moment", isOver: true, phase: "preparing", toasts: 0 },
+  { last: "still gets its answer", isOver: false, phase: "finalizing", toasts: 1 },
+])("a click on the mini bar, while the last request $last", async ({ isOver, phase, toasts }) => {
+  const { actions, nextStart } = createStarts();
+  beginRecording(createVoiceRecording({ task: "copilot" }));
+  recordingLifecycle.markFinalizing();
+  const clicked = actions.handleOverlayAction({ type: "start_transcription" });
+  if (isOver) {
+    recordingLifecycle.release();
+    await nextStart(0);
+  } else await clicked;
+  expect(recordingLifecycle.phase).toBe(phase);
+  expect(api.showDesktopNotification).toHaveBeenCalledTimes(toasts);
+});
+
 it("tells why a start failed, and leaves nothing behind", async () => {
   const { actions, nextStart } = createStarts();
   const toggled = actions.toggleRecording("transcription");

@@ -1,9 +1,5 @@
 import type { OnboardingPracticeFeature } from "../../../src/shared/engine/engine-commands.ts";
-import {
-  getRuntimeField,
-  setRuntimeField,
-  subscribeRuntimeState,
-} from "../../../src/shared/engine/runtime-adapter.ts";
+import { getRuntimeField, setRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
 import type { TriggerContext, VoiceSessionTask } from "../../../src/shared/engine/voice-types.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type {
@@ -13,18 +9,15 @@ import type {
   RecordingHotkeyMode,
 } from "../../../src/shared/native/hotkey-trigger.ts";
 import type { VoiceStartPlan } from "../../../src/shared/voice-capability/voice-start.ts";
-import { awaitWithTimeout } from "../await-with-timeout.ts";
 import { publishQuickStartingOverlayState } from "../pill/overlay-publication.ts";
-import { showRuntimeToast } from "../pill/toasts.ts";
 import { readControllerImproveWriting } from "../state/improve-writing.ts";
 import { isLatchTriggerContext } from "../state/recording-session.ts";
 import { state } from "../state/runtime-state.ts";
 import { decideHotkeyAction, type HotkeyActionDecision } from "./hotkey-behavior.ts";
+import { tellOfUnheardWords, waitForLastRequest } from "./last-request.ts";
 import { cancelQuickRecording, latchActiveRecording, toggleRecording } from "./runtime-actions.ts";
 
 const DUPLICATE_WINDOW_MS = 300;
-/** Nobody speaks as soon as that after a press, so a recording that begins then misses no word. */
-const PATIENCE_MS = 300;
 /** Whoever holds the key this long has said something. */
 const SPOKEN_HOLD_MS = 1000;
 
@@ -112,27 +105,6 @@ async function resolveHotkeyTargetTask(
   const isRewrite = await readControllerImproveWriting();
   setRuntimeField("overlayImproveWritingEnabled", isRewrite);
   return isRewrite ? "dictation" : "transcription";
-}
-
-/** The last request may only have to be put away. */
-async function waitForLastRequest(): Promise<void> {
-  if (!getRuntimeField("isProcessing")) return;
-  const end = Promise.withResolvers<void>();
-  const unsubscribe = subscribeRuntimeState(({ key, value }) => {
-    if (key === "isProcessing" && !value) end.resolve();
-  });
-  await awaitWithTimeout(end.promise, PATIENCE_MS, undefined);
-  unsubscribe();
-}
-
-function tellOfUnheardWords(): void {
-  showRuntimeToast({
-    title: "You were not heard",
-    message: "Tovrin was still busy with your last words. Please say it again.",
-    variant: "warning",
-    dedupeKey: "recording:unheard_hold",
-    cooldownMs: 0,
-  });
 }
 
 /** What the release of a held key does to the recording that its press started. */
