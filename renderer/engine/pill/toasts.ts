@@ -69,6 +69,7 @@ const DESTINATION_OF_RECOVERY: Record<string, OverlayToastDestination> = {
   "open-account": { kind: "settings", section: "account" },
   "open-settings": { kind: "settings", section: "app" },
   "open-dictation-settings": { kind: "settings", section: "transcription" },
+  "open-meeting-settings": { kind: "settings", section: "meeting" },
 };
 
 /** Another try starts from the recording in the history: where none is kept, it could only fail. */

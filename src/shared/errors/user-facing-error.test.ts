@@ -27,6 +27,7 @@ describe("getUserFacingError", () => {
       "Meeting start failed",
       "A meeting on this computer has to wait until the local dictation has ended.",
     ],
+    ["LOCAL_MEETINGS_NOT_READY", "Meetings", "Download Tovrin Local Meetings first."],
     [
       "LOCAL_DICTATION_NOT_READY",
       "Dictation failed",

@@ -1,7 +1,12 @@
 import { getErrorMessage, readText, sanitizeDiagnosticText } from "./diagnostic-text.ts";
 
 interface RecoveryAction {
-  readonly kind: "retry" | "open-account" | "open-settings" | "open-dictation-settings";
+  readonly kind:
+    | "retry"
+    | "open-account"
+    | "open-settings"
+    | "open-dictation-settings"
+    | "open-meeting-settings";
   readonly label: string;
 }
 
@@ -43,6 +48,10 @@ const OPEN_SETTINGS: RecoveryAction = Object.freeze({
 });
 const OPEN_DICTATION_SETTINGS: RecoveryAction = Object.freeze({
   kind: "open-dictation-settings",
+  label: "Open Settings",
+});
+const OPEN_MEETING_SETTINGS: RecoveryAction = Object.freeze({
+  kind: "open-meeting-settings",
   label: "Open Settings",
 });
 
@@ -126,6 +135,12 @@ const DEFINITIONS = {
     message: "Check its model in Settings → Dictation Mode, or choose Cloud there.",
     action: OPEN_DICTATION_SETTINGS,
   },
+  localMeetings: {
+    code: "LOCAL_MEETINGS_NOT_READY",
+    title: "Local meetings aren't ready",
+    message: "Download their model in Settings → Meetings, or choose Cloud there.",
+    action: OPEN_MEETING_SETTINGS,
+  },
   settings: {
     code: "SETTINGS_SAVE_FAILED",
     title: "Settings weren't saved",
@@ -204,9 +219,10 @@ const DEFINITION_RULES: readonly (readonly [DefinitionKey, RegExp])[] = [
   ["timeout", /timeout|timed out|took too long|aborterror|deadline/],
   // Whoever is signed in, and yet has no session with the cloud, was offline when it was to be opened.
   ["offline", /offline|network|fetch failed|dns|econn|socket|internet|authenticated cloud session/],
-  // Before the next two: their words tell where to look, not that a download or a save has failed.
+  // Before all that follow: their words tell where to look, not that a download or a save has failed.
   ["modelInUse", /before changing its (?:model )?files|on this computer has to wait/],
   ["localDictation", /before using local dictation|dictation model couldn't be started/],
+  ["localMeetings", /download tovrin local meetings first/],
   ["model", /model.*download|download.*model|checksum|disk space/],
   [
     "settings",
