@@ -119,3 +119,12 @@ it("keeps the newest words in view, until somebody reads back", async () => {
   await hear(61, say(61));
   expect(Math.abs((await bottomOf("Sentence 45")) - readAt)).toBeLessThan(2);
 });
+
+it("breaks the turn of somebody who speaks for long, and loses no word of it", async () => {
+  const sentences = Array.from({ length: 100 }, (_, index) => `This is sentence ${index}.`);
+  await hear(0, ...sentences.map((text): [string, string] => ["Speaker A", text]));
+  const blocks = page.locator("#meeting-transcript [data-speaker]");
+  await expect.poll(() => blocks.count()).toBe(2);
+  const texts = await blocks.allTextContents();
+  expect(texts.join("")).toBe(`[00:00]Speaker A: ${sentences.join(" ")}`);
+});

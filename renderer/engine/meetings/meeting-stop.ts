@@ -96,6 +96,8 @@ async function finalizeMeeting(meeting: RunningMeeting): Promise<void> {
 
 async function keepAsRecoverable(meeting: RunningMeeting, error: unknown): Promise<void> {
   const message = `Failed to finalize meeting: ${errorMessage(error)}`;
+  // The store may have lost what it was given before.
+  meeting.draftedUtterances = [];
   await checkpointMeetingDraft(meeting, "recoverable");
   meetingSession.recoverable(message);
   const copyVisible = getMeetingView().finalizedUtterances.length > 0;

@@ -381,7 +381,10 @@ test("nobody without meetings opens a device", async () => {
 test("a meeting that could not be saved stays on the screen, and in its draft", async () => {
   await toggle();
   controller.hear([say("You", "Keep this")]);
-  controller.api.finalizeMeetingDraft.mockResolvedValueOnce({ success: true, meeting: null });
+  controller.api.finalizeMeetingDraft.mockImplementationOnce(async () => {
+    controller.drafts = [];
+    return { success: true, meeting: null };
+  });
   await toggle();
   expect(getMeetingStatus()).toMatchObject({
     statusText: "Error",
@@ -389,7 +392,9 @@ test("a meeting that could not be saved stays on the screen, and in its draft", 
     copyVisible: true,
   });
   expect(shownTexts()).toEqual(["Keep this"]);
-  expect(controller.drafts.at(-1)).toMatchObject({ status: "recoverable" });
+  expect(controller.drafts).toMatchObject([
+    { status: "recoverable", utterances: [{ text: "Keep this" }] },
+  ]);
   await toggle();
   expect(getMeetingStatus().isMeetingActive).toBe(true);
   expect(shownTexts()).toEqual([]);

@@ -7,7 +7,7 @@ import { CardHeading } from "../layout/texts.tsx";
 import { useMeetingUiStore } from "../state/meeting-ui-store.ts";
 
 /** Whoever speaks for an hour says it in one paragraph, which nobody reads and no page draws in time. */
-const BLOCKS = /.{900,1200}?(?:[.!?]\s|[。！？])|.{1200,}?\s|.+/gs;
+const BLOCKS = /.{1200,1600}?(?:[.!?]\s|[。！？])|.{1600,}?\s|.+/gs;
 const BLOCKS_IN_STRETCH = 30;
 
 interface Block {
