@@ -5,12 +5,12 @@ import type {
   PublicAuthState,
 } from "../../shared/cloud/account.ts";
 import type { ExecutionSession, ExecutionSessionRequest } from "../../shared/cloud/protocol.ts";
+import type { HotkeyTriggerPayload } from "../../shared/native/hotkey-trigger.ts";
 import type { TextDeliveryOutcome } from "../../shared/native/text-delivery.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
 import type { AppUpdater } from "../cloud/app-updater.ts";
 import type { HistoryStore } from "../history/history-store.ts";
-import type { StartupHotkeyReport } from "../hotkeys/hotkey-event-bridge.ts";
 
 /**
  * What a change of the settings redoes although they may not differ: a reset puts everything right,
@@ -59,7 +59,8 @@ export type IpcHandlerContext = {
   signOut: () => Promise<PublicAuthState>;
   trackRendererEvent: (name: string, properties: Record<string, unknown>) => void;
   onTextDelivered: (outcome: TextDeliveryOutcome) => void;
-  onStartupHotkey: (report: StartupHotkeyReport) => void;
+  /** Without a trigger when it was the mini bar that was clicked. */
+  onStartupHotkey: (trigger?: HotkeyTriggerPayload) => void;
   onOverlayRendererReady: () => void;
   onOverlayFirstPaint: (details: { sequence?: number }) => void;
   onHotkeyReady: () => void;

@@ -20,7 +20,7 @@ beforeEach(() => {
   windowState.registry = { send: () => happened.push("sent") } as never;
   configureHotkeyEventBridge({
     isDictationRecording: () => isRecording,
-    onStartupHotkey: ({ status }) => happened.push(status),
+    onStartupHotkey: () => happened.push("too early"),
     onHotkeyReady: () => happened.push("ready"),
     onHotkeyNotReady: () => happened.push("not ready"),
   });
@@ -30,17 +30,14 @@ afterEach(() => {
 });
 
 const trigger = (phase: HotkeyPhase) =>
-  sendHotkeyTrigger("toggle-transcription", {
-    phase,
-    gesture: "hold-dictation",
-  } as HotkeyTriggerPayload);
+  sendHotkeyTrigger({ phase, gesture: "hold-dictation" } as HotkeyTriggerPayload);
 
 it("answers a press that comes too early, and says once when presses arrive", () => {
   reportPageReady("engine");
   expect([trigger("down"), trigger("up")]).toEqual([false, false]);
   reportPageReady("overlay");
   vi.advanceTimersByTime(1000);
-  expect(happened).toEqual(["renderer-unavailable"]);
+  expect(happened).toEqual(["too early"]);
 
   isLoading = false;
   vi.advanceTimersByTime(50);
@@ -60,7 +57,7 @@ it("holds presses back after a sleep until the engine's page has answered", () =
   expect(trigger("down")).toBe(false);
   reportPageReady("engine");
   expect(trigger("down")).toBe(true);
-  expect(happened).toEqual(["ready", "renderer-unavailable", "ready", "sent"]);
+  expect(happened).toEqual(["ready", "too early", "ready", "sent"]);
 });
 
 it("lets a recording end, but none start, while the overlay's page reloads", () => {

@@ -1,20 +1,14 @@
 import { errorMessage } from "../../shared/errors/error-message.ts";
-import type { HotkeyEventName, HotkeyTriggerPayload } from "../../shared/native/hotkey-trigger.ts";
+import type { HotkeyTriggerPayload } from "../../shared/native/hotkey-trigger.ts";
 import { isPageReady, onPageLost, onPageReady } from "../surfaces/page-presence.ts";
 import { getEngineWindow, sendToSurface } from "../surfaces/window-state.ts";
 
 const RECHECK_INTERVAL_MS = 50;
 const MAX_RECHECKS = 100;
 
-export type StartupHotkeyReport = {
-  status: string;
-  eventName?: string;
-  payload?: HotkeyTriggerPayload;
-};
-
 type HotkeyEventBridgeOptions = {
   isDictationRecording?: () => boolean;
-  onStartupHotkey?: (report: StartupHotkeyReport) => void;
+  onStartupHotkey?: (trigger?: HotkeyTriggerPayload) => void;
   onHotkeyReady?: () => void;
   onHotkeyNotReady?: () => void;
   /** The text of what was said will follow. */
@@ -29,26 +23,21 @@ export function configureHotkeyEventBridge(options: HotkeyEventBridgeOptions): v
 }
 
 /** True when the engine got the trigger. A press that comes too early is answered by feedback. */
-export function sendHotkeyTrigger(
-  eventName: HotkeyEventName,
-  payload: HotkeyTriggerPayload,
-): boolean {
-  if (isReadyFor(payload) && canEngineReceive()) {
-    sendToSurface("engine", eventName, payload);
-    if (payload.phase === "up" || payload.gesture.startsWith("stop-latched-")) {
+export function sendHotkeyTrigger(trigger: HotkeyTriggerPayload): boolean {
+  if (isReadyFor(trigger) && canEngineReceive()) {
+    sendToSurface("engine", trigger.event, trigger);
+    if (trigger.phase === "up" || trigger.gesture.startsWith("stop-latched-")) {
       hooks.onRecordingToEnd?.();
     }
     return true;
   }
-  if (payload.phase === "down") reportEarlyStart({ eventName, payload });
+  if (trigger.phase === "down") reportEarlyStart(trigger);
   return false;
 }
 
 /** Tells the user that it is still too early, after a press as after a click on the mini bar. */
-export function reportEarlyStart(trigger: Omit<StartupHotkeyReport, "status"> = {}): void {
-  runHook("Startup hotkey feedback failed:", () =>
-    hooks.onStartupHotkey?.({ status: "renderer-unavailable", ...trigger }),
-  );
+export function reportEarlyStart(trigger?: HotkeyTriggerPayload): void {
+  runHook("Startup hotkey feedback failed:", () => hooks.onStartupHotkey?.(trigger));
 }
 
 const areBothReady = (): boolean => isPageReady("engine") && isPageReady("overlay");

@@ -5,11 +5,7 @@ import { errorMessage } from "../../shared/errors/error-message.ts";
 import { isRecord } from "../../shared/value-kinds.ts";
 import { createLineReader } from "../native/line-reader.ts";
 import { resolveNativeBinaryPath } from "../native/native-binary-path.ts";
-import {
-  type HelperExit,
-  type LaunchProgram,
-  launchProgram,
-} from "../native/persistent-json-helper.ts";
+import { type LaunchProgram, launchProgram } from "../native/persistent-json-helper.ts";
 
 const HEARTBEAT_TIMEOUT_MS = 15_000;
 /** So often in a row without a sign of life; then there is something that time may mend. */
@@ -49,9 +45,7 @@ export class NativeGlobalKeyListener extends EventEmitter<{
   ready: [];
   keydown: [ListenerRecord];
   keyup: [ListenerRecord];
-  heartbeat: [ListenerRecord];
   error: [Error];
-  exit: [HelperExit];
 }> {
   readonly #logger: ListenerLogger;
   readonly #launch: LaunchProgram;
@@ -137,12 +131,10 @@ export class NativeGlobalKeyListener extends EventEmitter<{
     code: number | null,
     signal: NodeJS.Signals | null,
   ): void {
-    const stopped = this.#stopping;
-    this.#warn("exit", { pid: proc.pid ?? 0, code, signal, stopped });
-    const wasCurrent = this.#proc === proc;
-    if (wasCurrent) this.#abandonProcess();
-    this.emit("exit", { code, signal, stopped });
-    if (wasCurrent) this.#scheduleRestart();
+    this.#warn("exit", { pid: proc.pid ?? 0, code, signal, stopped: this.#stopping });
+    if (this.#proc !== proc) return;
+    this.#abandonProcess();
+    this.#scheduleRestart();
   }
 
   #checkActivity(): void {
@@ -212,7 +204,7 @@ export class NativeGlobalKeyListener extends EventEmitter<{
     this.#restartCount = 0;
     if (!isRecord(message)) return;
     const { type } = message;
-    if (type === "keydown" || type === "keyup" || type === "heartbeat") this.emit(type, message);
+    if (type === "keydown" || type === "keyup") this.emit(type, message);
     else if (type === "diagnostic") this.#logDiagnostic(message);
     else if (type === "error") {
       const text = typeof message.message === "string" ? message.message : "";

@@ -223,7 +223,7 @@ it("waits until the gesture keys have stayed up", async () => {
   });
 
   press("300+Ctrl");
-  const tooLong = registrar.waitForGestureKeysReleased({ timeoutMs: 100 });
+  const tooLong = registrar.waitForGestureKeysReleased({ timeoutMs: 100, settleMs: 40 });
   vi.advanceTimersByTime(100);
   expect(await tooLong).toMatchObject({ reason: "timeout", remainingKeys: ["Ctrl"] });
 });

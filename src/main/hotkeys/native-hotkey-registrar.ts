@@ -9,9 +9,10 @@ import {
   DEFAULT_BASE_ASSISTANT_HOTKEY,
   DEFAULT_COPILOT_LATCH_KEY,
   DEFAULT_DICTATION_LATCH_KEY,
+  normalizeHotkeyToken,
+  parseHotkey,
 } from "../../shared/settings/hotkey-grammar.ts";
-import { acceleratorToCanonicalKeys, canonicalKeyName } from "./canonical-key-name.ts";
-import { createGestureReleaseWaits, type GestureReleaseResult } from "./gesture-release-waits.ts";
+import { createGestureReleaseWaits, type GestureReleaseWait } from "./gesture-release-waits.ts";
 import { sendHotkeyTrigger } from "./hotkey-event-bridge.ts";
 import {
   createNativeGlobalKeyListener,
@@ -50,10 +51,7 @@ export type HotkeyRegistrar = {
   getPressedGestureKeys(): string[];
   /** How long the listener has seen the key held; 0 when it has not. */
   getHeldMs(key: string): number;
-  waitForGestureKeysReleased(options?: {
-    timeoutMs?: number;
-    settleMs?: number;
-  }): Promise<GestureReleaseResult>;
+  waitForGestureKeysReleased: GestureReleaseWait;
   /** While on, a new shortcut can be recorded without setting off gestures. False: no listener. */
   setCaptureMode(active: boolean): boolean;
 };
@@ -103,8 +101,8 @@ export function createNativeHotkeyRegistrar(
     chords = readChords(config.app);
     const next = createKeyListener({ logger });
     listener = next;
-    next.on("keydown", ({ key }) => handleKeyDown(canonicalKeyName(key)));
-    next.on("keyup", ({ key }) => handleKeyUp(canonicalKeyName(key)));
+    next.on("keydown", ({ key }) => handleKeyDown(readKeyName(key)));
+    next.on("keyup", ({ key }) => handleKeyUp(readKeyName(key)));
     next.on("error", (error) => logger.warn(`Native hotkey listener error: ${error.message}`));
     next.on("ready", () => {
       resetInputState("listener-ready");
@@ -382,7 +380,7 @@ export function createNativeHotkeyRegistrar(
       latched,
       pressDurationMs: payload.pressDurationMs,
     });
-    sendHotkeyTrigger(payload.event, payload);
+    sendHotkeyTrigger(payload);
   }
 
   function log(stage: string, fields: Record<string, unknown>): void {
@@ -415,15 +413,18 @@ export function createNativeHotkeyRegistrar(
   });
 }
 
+/** The listener may name the space bar by what it writes. */
+const readKeyName = (key: unknown): string => (key === " " ? "Space" : normalizeHotkeyToken(key));
+
 function readChords(settings: HotkeySettings): Chords {
   const configured = settings.baseAssistantHotkey.trim();
   // A text without a key name, "+" for example, would make a chord that is always held.
   const baseHotkey =
-    acceleratorToCanonicalKeys(configured).length > 0 ? configured : DEFAULT_BASE_ASSISTANT_HOTKEY;
-  const baseKeys = acceleratorToCanonicalKeys(baseHotkey);
+    parseHotkey(configured).length > 0 ? configured : DEFAULT_BASE_ASSISTANT_HOTKEY;
+  const baseKeys = parseHotkey(baseHotkey);
   const latchKeys = {
-    dictation: canonicalKeyName(settings.dictationLatchKey.trim() || DEFAULT_DICTATION_LATCH_KEY),
-    copilot: canonicalKeyName(settings.copilotLatchKey.trim() || DEFAULT_COPILOT_LATCH_KEY),
+    dictation: parseHotkey(settings.dictationLatchKey)[0] ?? DEFAULT_DICTATION_LATCH_KEY,
+    copilot: parseHotkey(settings.copilotLatchKey)[0] ?? DEFAULT_COPILOT_LATCH_KEY,
   };
   const gestureKeys = new Set([...baseKeys, latchKeys.dictation, latchKeys.copilot]);
   return { baseHotkey, baseKeys, latchKeys, gestureKeys };

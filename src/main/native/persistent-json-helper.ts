@@ -13,8 +13,7 @@ const MIN_TIMEOUT_MS = 100;
 const MAX_STDERR_CHARS = 1024;
 
 export type HelperRecord = Record<string, unknown>;
-export type HelperLogger = Pick<Console, "debug" | "info" | "warn">;
-export type HelperExit = { code: number | null; signal: NodeJS.Signals | null; stopped: boolean };
+type HelperLogger = Pick<Console, "debug" | "info" | "warn">;
 
 /** Starts a program without arguments and with all three streams piped. */
 export type LaunchProgram = (binaryPath: string) => ChildProcessWithoutNullStreams;
@@ -44,7 +43,7 @@ type PendingRequest = {
 export class PersistentJsonHelper extends EventEmitter<{
   event: [unknown];
   error: [Error];
-  exit: [HelperExit];
+  exit: [];
 }> {
   proc: ChildProcessWithoutNullStreams | null = null;
 
@@ -190,7 +189,7 @@ export class PersistentJsonHelper extends EventEmitter<{
     proc.on("exit", (code, signal) => {
       if (this.proc !== proc) return;
       this.#cleanUp(new Error(`${this.#name} stopped.`));
-      this.emit("exit", { code, signal, stopped: false });
+      this.emit("exit");
       this.#fail(new Error(`${this.#name} exited (code=${code}, signal=${signal}).`));
     });
   }

@@ -104,8 +104,7 @@ export function createHandlerContext({
       analytics?.capture(name, properties, { fromRenderer: true });
     },
     onTextDelivered: (outcome) => capture("result_delivered", { outcome }),
-    onStartupHotkey({ status }) {
-      if (status !== "renderer-unavailable") return;
+    onStartupHotkey() {
       wasHotkeyTriedTooEarly = true;
       registerHotkey.clearLatchedState("renderer-unavailable");
       showStartupHotkeyLoadingToast();

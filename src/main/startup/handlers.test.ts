@@ -46,8 +46,8 @@ it("answers every channel of the contract", () => {
 it("takes the next press for a new hold when the engine goes in a hands-free recording", () => {
   vi.spyOn(console, "info").mockReturnValue();
   const gestures: unknown[] = [];
-  const onStartupHotkey: IpcHandlerContext["onStartupHotkey"] = ({ payload }) =>
-    gestures.push(payload?.gesture);
+  const onStartupHotkey: IpcHandlerContext["onStartupHotkey"] = (trigger) =>
+    gestures.push(trigger?.gesture);
   setupIpcHandlers({ ...createContext(), onStartupHotkey }, createRegistry());
   registerHotkey(DEFAULT_CONFIG);
   reportPageReady("engine");

@@ -23,7 +23,6 @@ interface EngineHostOptions {
 export interface EngineHost {
   /** Never rejects. */
   invoke(name: string, args?: unknown): Promise<EngineCommandOutcome>;
-  handleEngineReset(reason: string): void;
   getState(): Partial<EngineState>;
   isBusy(): boolean;
 }
@@ -112,5 +111,5 @@ export function createEngineHost({
   registry.handle("engine-get-state", () => state);
   registry.handle("engine-invoke", (_sender, { name, args }) => invoke(name, args));
 
-  return Object.freeze({ invoke, handleEngineReset, getState: () => state, isBusy });
+  return Object.freeze({ invoke, getState: () => state, isBusy });
 }

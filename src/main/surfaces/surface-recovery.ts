@@ -187,10 +187,8 @@ const supervisors: Record<RendererSurface, RendererSurfaceSupervisor> = {
   "copilot-panel": superviseSurface("copilot-panel", isHealthyOrReloaded),
 };
 
-export function getRendererSupervisor(label: RendererSurface): RendererSurfaceSupervisor {
-  if (!Object.hasOwn(supervisors, label)) throw new Error(`Unknown renderer surface: ${label}`);
-  return supervisors[label];
-}
+export const getRendererSupervisor = (label: RendererSurface): RendererSurfaceSupervisor =>
+  supervisors[label];
 
 const lostPages = new WeakSet<BrowserWindow>();
 

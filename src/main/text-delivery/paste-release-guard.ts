@@ -1,30 +1,24 @@
 import { appendTraceDetailTiming } from "../../shared/history/history-entry-payload.ts";
 import type { TraceDetail } from "../../shared/history/trace-detail.ts";
 import type { ActiveWindowInfo } from "../../shared/native/active-window-info.ts";
-import type { GestureReleaseResult } from "../hotkeys/gesture-release-waits.ts";
+import type { GestureReleaseResult, GestureReleaseWait } from "../hotkeys/gesture-release-waits.ts";
 
 const HOTKEY_RELEASE_TIMEOUT_MS = 5000;
 const HOTKEY_RELEASE_SETTLE_MS = 40;
 
 export type PasteReleaseHooks = {
   _getPressedGestureKeys?: () => string[];
-  _waitForGestureKeysReleased?: (options: {
-    timeoutMs: number;
-    settleMs: number;
-  }) => Promise<GestureReleaseResult>;
+  _waitForGestureKeysReleased?: GestureReleaseWait;
   _readActiveWindowInfo?: () => Promise<ActiveWindowInfo>;
   _onHotkeyReleaseWait?: (heldKeys: string[]) => void;
 };
 
 type PasteVerdict =
   | { safe: true }
-  | { safe: false; reason: "hotkey_release_timeout"; release: GestureReleaseResult }
   | {
       safe: false;
-      reason: "paste_target_changed";
+      reason: "hotkey_release_timeout" | "paste_target_changed";
       release: GestureReleaseResult;
-      hwndBefore: string;
-      hwndAfter: string;
     };
 
 /**
@@ -55,7 +49,7 @@ export async function guardWindowsPasteUntilHotkeyRelease(
 
   const hwndAfter = await readHandle(hooks, traceDetails, "after");
   if (hwndBefore && hwndAfter && hwndBefore !== hwndAfter) {
-    return { safe: false, reason: "paste_target_changed", release, hwndBefore, hwndAfter };
+    return { safe: false, reason: "paste_target_changed", release };
   }
   return { safe: true };
 }

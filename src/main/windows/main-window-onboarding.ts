@@ -1,16 +1,6 @@
 import type { BrowserWindow, Rectangle } from "electron";
 import { getLiveWindow } from "../surfaces/window-state.ts";
 
-interface OnboardingWindowMode {
-  enabled: boolean;
-  restoreBounds: Rectangle | null;
-  restoreMaximized: boolean;
-  restoreResizable: boolean;
-  restoreMaximizable: boolean;
-  /** The code itself un-maximises the window, which must not be undone. */
-  suppressUnmaximize: boolean;
-}
-
 interface MainWindowOnboardingModeResult {
   success: boolean;
   enabled: boolean;
@@ -21,28 +11,25 @@ interface MainWindowOnboardingModeResult {
 export const MAIN_WINDOW_MIN_WIDTH = 760;
 export const MAIN_WINDOW_MIN_HEIGHT = 560;
 
-const createOnboardingMode = (): OnboardingWindowMode => ({
-  enabled: false,
-  restoreBounds: null,
-  restoreMaximized: false,
-  restoreResizable: true,
-  restoreMaximizable: true,
-  suppressUnmaximize: false,
-});
-
-let mode = createOnboardingMode();
+/** What the window was like before the walkthrough; null while there is none. */
+let before: {
+  bounds: Rectangle;
+  maximized: boolean;
+  resizable: boolean;
+  maximizable: boolean;
+} | null = null;
 
 export function resetOnboardingMode(): void {
-  mode = createOnboardingMode();
+  before = null;
 }
 
 /** The user cannot shrink the window while the walkthrough is shown. */
 export function keepMainWindowMaximized(window: BrowserWindow): void {
   window.on("unmaximize", () => {
-    if (!mode.enabled || mode.suppressUnmaximize) return;
+    if (!before) return;
     // The shell has to finish its own change first.
     setImmediate(() => {
-      if (!window.isDestroyed() && mode.enabled && !window.isMaximized()) window.maximize();
+      if (!window.isDestroyed() && before && !window.isMaximized()) window.maximize();
     });
   });
 }
@@ -51,7 +38,7 @@ export function setMainWindowOnboardingMode(enabled: unknown): MainWindowOnboard
   const enter = enabled === true;
   const window = getLiveWindow("main");
   if (!window) return { success: false, enabled: false, reason: "main_window_unavailable" };
-  if (mode.enabled === enter) return { success: true, enabled: enter, unchanged: true };
+  if (enter === (before !== null)) return { success: true, enabled: enter, unchanged: true };
   if (!window.isVisible()) window.show();
   if (window.isMinimized()) window.restore();
   if (enter) enterOnboardingMode(window);
@@ -61,13 +48,11 @@ export function setMainWindowOnboardingMode(enabled: unknown): MainWindowOnboard
 }
 
 function enterOnboardingMode(window: BrowserWindow): void {
-  mode = {
-    enabled: true,
-    restoreBounds: window.getNormalBounds?.() ?? window.getBounds(),
-    restoreMaximized: window.isMaximized(),
-    restoreResizable: window.isResizable(),
-    restoreMaximizable: window.isMaximizable?.() ?? true,
-    suppressUnmaximize: false,
+  before = {
+    bounds: window.getNormalBounds(),
+    maximized: window.isMaximized(),
+    resizable: window.isResizable(),
+    maximizable: window.isMaximizable(),
   };
   window.setMinimumSize(MAIN_WINDOW_MIN_WIDTH, MAIN_WINDOW_MIN_HEIGHT);
   window.setResizable(true);
@@ -75,7 +60,7 @@ function enterOnboardingMode(window: BrowserWindow): void {
   window.maximize();
   // X11 does it in its own time, and keeps a window of fixed size as small as it is.
   if (window.isMaximized()) fixSize(window);
-  else window.once("maximize", () => mode.enabled && fixSize(window));
+  else window.once("maximize", () => before && fixSize(window));
 }
 
 function fixSize(window: BrowserWindow): void {
@@ -84,24 +69,18 @@ function fixSize(window: BrowserWindow): void {
 }
 
 function leaveOnboardingMode(window: BrowserWindow): void {
-  const { restoreBounds, restoreMaximized, restoreResizable, restoreMaximizable } = mode;
-  const bounds = restoreBounds ?? window.getBounds();
+  if (!before) return;
+  const { bounds, maximized, resizable, maximizable } = before;
   resetOnboardingMode();
-  window.setResizable(restoreResizable);
-  window.setMaximizable(restoreMaximizable);
+  window.setResizable(resizable);
+  window.setMaximizable(maximizable);
   window.setMinimumSize(MAIN_WINDOW_MIN_WIDTH, MAIN_WINDOW_MIN_HEIGHT);
-  if (restoreMaximized) {
+  if (maximized) {
     window.maximize();
-    return;
-  }
-  if (!window.isMaximized()) {
+  } else if (window.isMaximized()) {
+    window.once("unmaximize", () => window.setBounds(bounds, false));
+    window.unmaximize();
+  } else {
     window.setBounds(bounds, false);
-    return;
   }
-  mode.suppressUnmaximize = true;
-  window.once("unmaximize", () => {
-    mode.suppressUnmaximize = false;
-    window.setBounds(bounds, false);
-  });
-  window.unmaximize();
 }

@@ -23,7 +23,6 @@ import {
   startLoadingSurfacePage,
 } from "../surfaces/surface-window.ts";
 import { getLiveWindow, sendToSurface, windowState } from "../surfaces/window-state.ts";
-import { createMainWindowClosePolicy } from "./main-window-close-policy.ts";
 import {
   keepMainWindowMaximized,
   MAIN_WINDOW_MIN_HEIGHT,
@@ -36,11 +35,12 @@ const DEFAULT_WIDTH = 960;
 const DEFAULT_HEIGHT = 700;
 const HELP_CENTER = RUNTIME_POLICY.auth.tovauth.webBaseUrl + WEB_CONTENT_PATHS.helpCenter;
 
-const CLOSE_TO_TRAY_NOTICE_TITLE = "Tovrin is still running";
-const CLOSE_TO_TRAY_NOTICE_MESSAGE =
-  "Use your hotkeys as usual. Open or quit Tovrin from the system tray.";
+const CLOSE_TO_TRAY_NOTICE = {
+  title: "Tovrin is still running",
+  content: "Use your hotkeys as usual. Open or quit Tovrin from the system tray.",
+};
 
-const closePolicy = createMainWindowClosePolicy();
+let wasToldOfTray = false;
 
 /** Whether the main window is to be seen may have changed. */
 export const mainWindowShownOrHidden = createNotice("Main window shown or hidden");
@@ -49,7 +49,6 @@ const reportShownOrHidden = () => mainWindowShownOrHidden.emit();
 export function markAppQuitting(): void {
   if (windowState.appQuitting) return;
   windowState.appQuitting = true;
-  closePolicy.markAppQuitting();
   // The shell closes those that are open now. One that opens later, such as the copilot panel's
   // shortly after a start, would be left over and keep the application from ending.
   app.on("browser-window-created", (_event, window) => setImmediate(() => window.destroy()));
@@ -129,16 +128,12 @@ function followMainWindow(window: BrowserWindow): void {
     reportShownOrHidden();
   });
   window.on("close", (event) => {
-    closePolicy.handleClose({
-      preventDefault: () => event.preventDefault(),
-      hideWindow: hideMainWindow,
-      showTrayNotice: () =>
-        showTrayBalloon({
-          title: CLOSE_TO_TRAY_NOTICE_TITLE,
-          content: CLOSE_TO_TRAY_NOTICE_MESSAGE,
-          noSound: true,
-        }),
-    });
+    if (windowState.appQuitting) return;
+    event.preventDefault();
+    hideMainWindow();
+    if (!wasToldOfTray) showTrayBalloon(CLOSE_TO_TRAY_NOTICE);
+    // Also when the balloon can't be shown: one try is enough.
+    wasToldOfTray = true;
   });
   // A page with unsaved changes refuses to go. The other windows would then be gone already, and a
   // page that hangs would never come back.

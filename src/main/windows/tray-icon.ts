@@ -33,20 +33,11 @@ export function setTrayMenu(menu: Menu): void {
   tray?.setContextMenu(menu);
 }
 
-export function showTrayBalloon(options: {
-  title: string;
-  content: string;
-  noSound?: boolean;
-}): boolean {
-  const title = options.title.trim();
-  const content = options.content.trim();
-  // Only Windows has balloons.
-  if (!tray?.displayBalloon || !title || !content) return false;
+/** Only Windows has balloons. */
+export function showTrayBalloon(notice: { title: string; content: string }): void {
   try {
-    tray.displayBalloon({ title, content, noSound: options.noSound === true });
-    return true;
+    tray?.displayBalloon?.({ ...notice, noSound: true });
   } catch (error) {
     console.warn("Failed to display tray balloon:", errorMessage(error));
-    return false;
   }
 }

@@ -11,14 +11,6 @@ import {
 } from "./main-window.ts";
 import { createTrayIcon, setTrayMenu } from "./tray-icon.ts";
 
-interface TrayMenuOptions {
-  mainWindowVisible?: boolean;
-  onShow: () => void;
-  onHide: () => void;
-  onSettings?: (section?: SettingsSectionId) => void;
-  onQuit: () => void;
-}
-
 const SETTINGS_ENTRIES: readonly [label: string, section?: SettingsSectionId][] = [
   ["Hotkeys…", "hotkeys"],
   ["Microphone & mini bar…", "app"],
@@ -28,21 +20,18 @@ const SETTINGS_ENTRIES: readonly [label: string, section?: SettingsSectionId][] 
   ["All settings…"],
 ];
 
-function buildTrayMenuTemplate({
-  mainWindowVisible = false,
-  onShow,
-  onHide,
-  onSettings,
-  onQuit,
-}: TrayMenuOptions): MenuItemConstructorOptions[] {
+function buildTrayMenuTemplate(): MenuItemConstructorOptions[] {
   return [
-    mainWindowVisible
-      ? { label: "Hide Tovrin", click: () => onHide() }
-      : { label: "Show Tovrin", click: () => onShow() },
+    isMainWindowVisible()
+      ? { label: "Hide Tovrin", click: hideMainWindow }
+      : { label: "Show Tovrin", click: showMainWindow },
     { type: "separator" },
-    ...SETTINGS_ENTRIES.map(([label, section]) => ({ label, click: () => onSettings?.(section) })),
+    ...SETTINGS_ENTRIES.map(([label, section]) => ({
+      label,
+      click: () => void navigateMainWindowToSettings(section),
+    })),
     { type: "separator" },
-    { label: "Quit Tovrin", click: () => onQuit() },
+    { label: "Quit Tovrin", click: () => app.quit() },
   ];
 }
 
@@ -51,14 +40,7 @@ const escapeAccessKey = (item: MenuItemConstructorOptions): MenuItemConstructorO
   item.label ? { ...item, label: item.label.replaceAll("&", "&&") } : item;
 
 function refreshTrayContextMenu(): void {
-  const template = buildTrayMenuTemplate({
-    mainWindowVisible: isMainWindowVisible(),
-    onShow: showMainWindow,
-    onHide: hideMainWindow,
-    onSettings: (section) => navigateMainWindowToSettings(section),
-    onQuit: () => app.quit(),
-  });
-  setTrayMenu(Menu.buildFromTemplate(template.map(escapeAccessKey)));
+  setTrayMenu(Menu.buildFromTemplate(buildTrayMenuTemplate().map(escapeAccessKey)));
 }
 
 export function createTray(cfg?: AppConfig | null): void {

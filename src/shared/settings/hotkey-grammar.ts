@@ -154,7 +154,8 @@ function isModifier(token: string): boolean {
   return HOTKEY_MODIFIERS.some((modifier) => modifier === token);
 }
 
-function normalizeHotkeyToken(value: unknown): string {
+/** One name for each key, whoever names it; a key that nobody knows keeps its own. */
+export function normalizeHotkeyToken(value: unknown): string {
   const name = typeof value === "string" ? value.trim() : "";
   const known = TOKEN_ALIASES.get(name.toLowerCase()) ?? PUNCTUATION.get(name.toLowerCase());
   if (known) return known;
