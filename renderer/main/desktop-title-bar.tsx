@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { bridge } from "../../src/shared/ipc/page-bridge.ts";
 import { StaticLogoMark } from "../ui/static-logo-mark.tsx";
+import { WINDOW_TOP } from "./layout/window-top.ts";
 
 function ProductBrand() {
   return (
@@ -17,13 +18,15 @@ interface DesktopTitleBarProps {
 }
 
 /**
- * On Windows this strip stands in for the system's title bar: it drags the window and leaves room
- * for the system's buttons. Elsewhere it appears only when it has something to hold.
+ * On Windows this strip stands in for the system's title bar. Elsewhere it appears only when it has
+ * something to hold.
  */
 export function DesktopTitleBar({ children, showBrand = true }: DesktopTitleBarProps) {
   if (!children && bridge().platform !== "win32") return null;
   return (
-    <header className="sticky top-0 z-10 flex h-[46px] shrink-0 items-center gap-3 bg-background pr-[calc(100%-env(titlebar-area-width,100%)+12px)] pl-4 [-webkit-app-region:drag] [&_button]:[-webkit-app-region:no-drag]">
+    <header
+      className={`sticky top-0 z-10 flex h-[46px] shrink-0 items-center gap-3 bg-background ${WINDOW_TOP}`}
+    >
       {children ?? (showBrand && <ProductBrand />)}
     </header>
   );

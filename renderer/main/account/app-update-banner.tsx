@@ -1,5 +1,6 @@
 import type { AppUpdateState } from "../../../src/shared/cloud/app-update.ts";
 import { Button } from "../../ui/button.tsx";
+import { WINDOW_TOP } from "../layout/window-top.ts";
 import { useAppUpdate } from "./app-update-store.ts";
 
 function describeProgress({ phase, progressPercent, message }: AppUpdateState): string {
@@ -19,7 +20,7 @@ export function AppUpdateBanner() {
   return (
     <div
       role="alert"
-      className="flex shrink-0 items-center justify-between gap-4 bg-primary py-2 pr-[calc(100%-env(titlebar-area-width,100%)+12px)] pl-4 text-primary-foreground text-sm"
+      className={`flex shrink-0 items-center justify-between gap-4 bg-primary py-2 text-primary-foreground text-sm ${WINDOW_TOP}`}
     >
       <p className="tabular-nums">
         Update Tovrin to continue using cloud features. Offline features remain available.
