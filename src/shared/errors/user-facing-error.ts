@@ -42,18 +42,9 @@ const OPEN_ACCOUNT: RecoveryAction = Object.freeze({
   kind: "open-account",
   label: "Open Account",
 });
-const OPEN_SETTINGS: RecoveryAction = Object.freeze({
-  kind: "open-settings",
-  label: "Open Settings",
-});
-const OPEN_DICTATION_SETTINGS: RecoveryAction = Object.freeze({
-  kind: "open-dictation-settings",
-  label: "Open Settings",
-});
-const OPEN_MEETING_SETTINGS: RecoveryAction = Object.freeze({
-  kind: "open-meeting-settings",
-  label: "Open Settings",
-});
+const openSettings = (kind: RecoveryAction["kind"]): RecoveryAction =>
+  Object.freeze({ kind, label: "Open Settings" });
+const OPEN_SETTINGS = openSettings("open-settings");
 
 const DEFINITIONS = {
   update: {
@@ -133,13 +124,13 @@ const DEFINITIONS = {
     code: "LOCAL_DICTATION_NOT_READY",
     title: "Local dictation isn't ready",
     message: "Check its model in Settings → Dictation Mode, or choose Cloud there.",
-    action: OPEN_DICTATION_SETTINGS,
+    action: openSettings("open-dictation-settings"),
   },
   localMeetings: {
     code: "LOCAL_MEETINGS_NOT_READY",
     title: "Local meetings aren't ready",
     message: "Download their model in Settings → Meetings, or choose Cloud there.",
-    action: OPEN_MEETING_SETTINGS,
+    action: openSettings("open-meeting-settings"),
   },
   settings: {
     code: "SETTINGS_SAVE_FAILED",
