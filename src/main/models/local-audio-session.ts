@@ -157,13 +157,6 @@ export class LocalAudioSession {
     await waiter.promise.finally(() => clearTimeout(timer));
   }
 
-  /** For a recording that nobody wants any more; what the helper works on can't be taken back. */
-  async discardQueue(): Promise<void> {
-    this.#queue = [];
-    this.#enqueuedSamples = this.#acknowledgedSamples + (this.#inFlight?.samples ?? 0);
-    if (!this.#failure) await this.whenIdle();
-  }
-
   end(): void {
     this.#hasEnded = true;
     const failure = this.#failure ?? new Error("Local realtime audio session ended.");

@@ -92,6 +92,17 @@ it.each([
   },
 );
 
+it("lets go at once of a recording that is cancelled, also when the helper hangs", async () => {
+  await service.startSession("one", english);
+  service.sendAudio("one", 1, SECOND);
+  service.sendAudio("one", 2, SECOND);
+  await service.cancelSession("one");
+  await service.startSession("two", english);
+  acknowledge("one", 1);
+  service.sendAudio("two", 1, SECOND);
+  expect(script.commands()).toEqual(["load", "start", "audio", "cancel", "start", "audio"]);
+});
+
 it("gives up on a model that stays a minute behind, and not before", async () => {
   await service.startSession("one", english);
   for (const bytes of [new Uint8Array(3), new Uint8Array()]) {

@@ -18,7 +18,8 @@ import { loadKeyOf, type RealtimeModelConfig, sessionLanguageOf } from "./realti
 
 const LOAD_TIMEOUT_MS = 120_000;
 const SESSION_TIMEOUT_MS = 30_000;
-const CANCEL_TIMEOUT_MS = 5000;
+/** Nobody waits for it, and the helper may still be at work on the last piece of sound. */
+const CANCEL_TIMEOUT_MS = 15_000;
 
 const NO_SESSION = "Local realtime audio session is not active.";
 
@@ -126,13 +127,8 @@ export class LocalRealtimeAsrService extends EventEmitter<{ event: [LocalSpeechE
 
   /** The cancel of an earlier recording may come late, and must not end the next one. */
   async cancelSession(sessionId: string): Promise<void> {
-    const session = this.#findSession(sessionId);
-    try {
-      await session?.discardQueue().catch(() => {});
-      await this.#cancelInHelper(sessionId);
-    } finally {
-      this.#endSession(session);
-    }
+    this.#endSession(this.#findSession(sessionId));
+    await this.#cancelInHelper(sessionId);
   }
 
   /** For a page that is gone: it can't end what it began, and nobody else would. */
