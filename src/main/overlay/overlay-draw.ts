@@ -42,14 +42,31 @@ export function refreshOverlayState(): void {
   overlayDrawn.emit(payload);
 }
 
+let lastPicture = "";
+
+/** What the pill looks like. The words go to the card above it, which has a page of its own. */
+function describePicture({ sequence: _, ...payload }: OverlayPayload): string {
+  const overlay = {
+    ...payload.overlay,
+    liveTranscriptPreview: null,
+    liveTranscriptPreviewFinal: null,
+  };
+  return JSON.stringify({ ...payload, overlay });
+}
+
 function drawActive(payload: OverlayPayload): void {
   clearOverlayPendingHideState();
-  sendToSurface("overlay", "indicator-state", payload);
+  const isVisible = getOverlayWindow()?.isVisible() ?? false;
+  const picture = describePicture(payload);
+  // Drawing itself anew at every word would cost the pill more than its waveform does.
+  const isNews = !isVisible || picture !== lastPicture;
+  lastPicture = picture;
+  if (isNews) sendToSurface("overlay", "indicator-state", payload);
   syncOverlayMouseEvents(payload.phase);
   placeOverlayWindow();
-  if (getOverlayWindow()?.isVisible()) {
+  if (isVisible) {
     clearOverlayPendingShowState();
-    expectOverlayPaint();
+    if (isNews) expectOverlayPaint();
   } else {
     requestOverlayShow(payload.sequence, refreshOverlayState);
   }
@@ -57,6 +74,7 @@ function drawActive(payload: OverlayPayload): void {
 }
 
 function drawHidden(): void {
+  lastPicture = "";
   clearOverlayPendingShowState();
   const { presentation } = overlayState;
   const reset = buildHiddenOverlayResetPayload(

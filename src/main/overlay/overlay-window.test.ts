@@ -372,6 +372,23 @@ describe("the live transcript", () => {
     expect(preview.bounds).toEqual(place);
   });
 
+  it("spares the pill the words, but no change of its own", async () => {
+    const { applyIndicatorState, paint, sent, previewState } = await openOverlay();
+    applyIndicatorState(speaking);
+    paint();
+    const countNews = (state: IndicatorState) => {
+      const before = sent.overlay.length;
+      applyIndicatorState(state);
+      return sent.overlay.length - before;
+    };
+    expect(countNews({ ...speaking, overlay: { liveTranscriptPreview: "to whom" } })).toBe(0);
+    expect(previewState().text).toBe("to whom");
+    expect(countNews({ ...speaking, overlay: { latched: true } })).toBe(1);
+    // The window is still there, with a page that fades out.
+    expect(countNews(IDLE)).toBe(1);
+    expect(countNews({ ...speaking, overlay: { latched: true } })).toBe(1);
+  });
+
   it("takes clicks only once it is there, also when that is after the last reload", async () => {
     const { applyIndicatorState, paint, paintPreview, preview } = await openOverlay();
     applyIndicatorState(speaking);
