@@ -15,7 +15,7 @@ export function clearOverlayIdleSnoozeTimer(): void {
   snoozeTimer = null;
 }
 
-export function syncOverlayIdleSnoozeTimer(): void {
+function syncOverlayIdleSnoozeTimer(): void {
   clearOverlayIdleSnoozeTimer();
   const remainingMs = overlayState.config.idleQuickLineSnoozedUntilMs - Date.now();
   if (remainingMs <= 0) return;

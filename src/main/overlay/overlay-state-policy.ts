@@ -13,7 +13,7 @@ import {
 } from "../../shared/overlay/overlay-session.ts";
 import type { OverlayToast } from "../../shared/overlay/overlay-toast.ts";
 
-export interface OverlayPayloadInput {
+interface OverlayPayloadInput {
   generation: number;
   sequence: number;
   indicatorState: OverlaySession;
@@ -76,7 +76,7 @@ export function buildIndicatorStatusTextUpdate(
   return { ...session, text, overlay: { ...session.overlay, statusText: text } };
 }
 
-export type OverlayDisplayLeaseAction = "acquire" | "retain" | "release" | "none";
+type OverlayDisplayLeaseAction = "acquire" | "retain" | "release" | "none";
 
 /** A session, and the toasts that follow it, stay on the display where the session began. */
 export function getOverlayDisplayLeaseAction(input: {

@@ -1,7 +1,7 @@
 import type { OverlayToast } from "../../shared/overlay/overlay-toast.ts";
 
 /** One toast on screen and one that waits for the recording to end. */
-export interface OverlayToastRuntimeState {
+interface OverlayToastRuntimeState {
   readonly active: OverlayToast | null;
   readonly pending: OverlayToast | null;
   /** Time left when the countdown started or stopped. */
@@ -78,7 +78,7 @@ export function takePendingOverlayToast(state: OverlayToastRuntimeState): {
   return { state: { ...state, pending: null }, toast: state.pending };
 }
 
-export type OverlayToastTransition = "none" | "discarded-active" | "activated-pending";
+type OverlayToastTransition = "none" | "discarded-active" | "activated-pending";
 
 /** A recording takes the place of the toast on screen; the waiting one follows the recording. */
 export function reconcileOverlayToastForIndicatorState(
