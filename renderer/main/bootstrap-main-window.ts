@@ -8,7 +8,7 @@ import {
   acceptChangedConfig,
   acceptStoredConfig,
 } from "./account/accept-controller-state.ts";
-import { useAccountSummaryStore } from "./account/account-summary-store.ts";
+import { useAccountStatusStore } from "./account/account-status-store.ts";
 import { walkthrough } from "./onboarding/walkthrough-store.ts";
 import { followLocalModels } from "./settings/local-models/follow-local-models.ts";
 import { settingsDraftController } from "./settings/settings-draft-controller.ts";
@@ -60,7 +60,7 @@ export async function bootstrapMainWindow(): Promise<void> {
     if (isAuthStateNews) acceptAuthState(authState);
   } catch (error) {
     const message = formatUserFacingErrorText(error, "startup configuration load");
-    useAccountSummaryStore.getState().setAccountStatus({ message, isError: true });
+    useAccountStatusStore.setState({ message, isError: true });
     reportDictationErrorToEngine(message);
   }
   useBootstrapStore.setState({ hasBootstrapped: true });

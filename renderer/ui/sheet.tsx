@@ -8,7 +8,6 @@ import { useReturnFocus } from "./use-return-focus.ts";
 export const Sheet = Primitive.Root;
 export {
   DialogDescription as SheetDescription,
-  DialogFooter as SheetFooter,
   DialogHeader as SheetHeader,
   DialogTitle as SheetTitle,
 } from "./dialog.tsx";

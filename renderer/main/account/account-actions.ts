@@ -6,7 +6,7 @@ import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
 import { handleSelectTab } from "../state/main-view-navigation.ts";
 import { acceptAuthState, acceptStoredConfig } from "./accept-controller-state.ts";
-import { useAccountSummaryStore } from "./account-summary-store.ts";
+import { useAccountStatusStore } from "./account-status-store.ts";
 
 type AccountAnswer = OperationResult<{ authState: PublicAuthState; config?: AppConfig }>;
 
@@ -14,7 +14,7 @@ type AccountAnswer = OperationResult<{ authState: PublicAuthState; config?: AppC
 const OPERATION = "account";
 
 const showStatus = (message: string, isError = false) =>
-  useAccountSummaryStore.getState().setAccountStatus({ message, isError });
+  useAccountStatusStore.setState({ message, isError });
 
 async function askAccount(request: Promise<AccountAnswer>): Promise<void> {
   const answer = await request;

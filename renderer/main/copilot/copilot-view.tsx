@@ -4,15 +4,16 @@ import { Button } from "../../ui/button.tsx";
 import { InlineStatusAlert } from "../../ui/inline-status-alert.tsx";
 import { SignedInTab } from "../account/signed-in-tab.tsx";
 import { DescriptionText, SectionHeading } from "../layout/texts.tsx";
-import { useCopilotRunTogglesStore } from "../state/copilot-run-toggles-store.ts";
 import { openCopilotChatPanelFromTab } from "./launch-copilot.ts";
 
 function LaunchCard() {
-  const isLaunching = useCopilotRunTogglesStore((toggles) => toggles.launching);
+  const [isLaunching, setLaunching] = useState(false);
   const [failure, setFailure] = useState("");
   const launch = async () => {
     setFailure("");
+    setLaunching(true);
     setFailure(await openCopilotChatPanelFromTab());
+    setLaunching(false);
   };
   return (
     <div className="m-auto grid w-full max-w-sm justify-items-center gap-2 p-6 text-center">

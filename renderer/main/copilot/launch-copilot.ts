@@ -3,7 +3,6 @@ import { NEW_QUESTION } from "../../../src/shared/copilot/panel-vocabulary.ts";
 import { reportDictationErrorToEngine } from "../../../src/shared/engine/dictation-runtime-service.ts";
 import { formatUserFacingErrorText } from "../../../src/shared/errors/user-facing-error.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
-import { useCopilotRunTogglesStore } from "../state/copilot-run-toggles-store.ts";
 import { mainViewStore } from "../state/main-view-store.ts";
 
 /** The window that the user came from and what is selected there; the panel stands open meanwhile. */
@@ -19,16 +18,12 @@ async function sendLaunchContext(sessionId: number): Promise<void> {
 
 async function openPanel(): Promise<string> {
   if (mainViewStore.getState().tabLocks.copilot) return "Sign in to access Copilot.";
-  const { setLaunching } = useCopilotRunTogglesStore.getState();
-  setLaunching(true);
   try {
     const sessionId = await bridge().copilotChatOpenPanel(NEW_QUESTION);
     if (sessionId) void sendLaunchContext(sessionId);
     return "";
   } catch (error) {
     return formatUserFacingErrorText(error, "Copilot panel open");
-  } finally {
-    setLaunching(false);
   }
 }
 

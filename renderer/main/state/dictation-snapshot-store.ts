@@ -5,7 +5,6 @@ import { updateRuntimeField } from "./runtime-state.ts";
 
 interface DictationSnapshotStore {
   dictationSnapshot: DictationUiSnapshot;
-  traceSnapshot: EngineState["trace"];
   voiceSessionSnapshot: EngineState["voiceSession"];
 }
 
@@ -28,14 +27,6 @@ export const IDLE_DICTATION: DictationUiSnapshot = {
 
 const NOTHING_KNOWN: DictationSnapshotStore = {
   dictationSnapshot: IDLE_DICTATION,
-  traceSnapshot: {
-    metaText: "",
-    message: "",
-    legend: "",
-    milestones: [],
-    ticks: [],
-    totalDurationMs: 0,
-  },
   voiceSessionSnapshot: { active: null, terminal: null },
 };
 
@@ -58,13 +49,12 @@ function applyRecordingFlags(recording: EngineState["recording"]): void {
 }
 
 export function bindDictationSnapshotStoreToEngineState(): () => void {
-  return subscribeEngineState(({ reset, dictation, trace, voiceSession, recording }) => {
+  return subscribeEngineState(({ reset, dictation, voiceSession, recording }) => {
     if (reset) {
       setState(NOTHING_KNOWN);
       applyRecordingFlags(NOTHING_RECORDED);
     }
     if (dictation) setState({ dictationSnapshot: dictation });
-    if (trace) setState({ traceSnapshot: trace });
     if (voiceSession) setState({ voiceSessionSnapshot: voiceSession });
     if (recording) applyRecordingFlags(recording);
   });

@@ -5,7 +5,7 @@ import { Button } from "../../../ui/button.tsx";
 import { InlineStatusAlert } from "../../../ui/inline-status-alert.tsx";
 import { Progress } from "../../../ui/progress.tsx";
 import { handleAccountSignIn } from "../../account/account-actions.ts";
-import { useAccountSummaryStore } from "../../account/account-summary-store.ts";
+import { useAccountStatusStore } from "../../account/account-status-store.ts";
 import { HistoryCopyButton } from "../../history/history-copy-button.tsx";
 import { SettingsCard } from "../../layout/settings-card.tsx";
 import { StatusLine } from "../../layout/status-line.tsx";
@@ -84,7 +84,7 @@ function ReferralCard({ shareUrl, joinedCount, qualifiedCount }: AccountProfile[
 export function AccountSettingsPage(page: ResettablePageProps) {
   const { account, isAuthenticated, displayName, tier, lastRefreshError } =
     useRuntimeStateField("authState");
-  const status = useAccountSummaryStore((store) => store.accountStatus);
+  const status = useAccountStatusStore();
   const renewalDate = formatRenewalDate(account?.resetAt ?? "");
   const plan = formatPlanLabel(account?.tier || tier);
   return (

@@ -1,6 +1,5 @@
 import { bridge } from "../../../../src/shared/ipc/page-bridge.ts";
 import type { AppSection } from "../../../../src/shared/settings/app-config.ts";
-import { useCopilotRunTogglesStore } from "../../state/copilot-run-toggles-store.ts";
 import type { SettingsSection } from "../settings-section.ts";
 
 export const copilotSection: SettingsSection<AppSection["copilot"]> = {
@@ -9,8 +8,4 @@ export const copilotSection: SettingsSection<AppSection["copilot"]> = {
     openChatByDefaultOnHotkey: copilot.openChatByDefaultOnHotkey,
   }),
   save: (draft) => bridge().saveConfig({ app: { copilot: draft } }),
-  onShown: ({ includeScreenshot }) =>
-    useCopilotRunTogglesStore
-      .getState()
-      .setDefaults({ defaultIncludeScreenshot: includeScreenshot }),
 };

@@ -1,0 +1,10 @@
+import { create } from "zustand";
+
+interface AccountStatus {
+  /** Nothing shows without one. */
+  message: string;
+  isError: boolean;
+}
+
+/** How the last sign-in or sign-out goes. */
+export const useAccountStatusStore = create<AccountStatus>(() => ({ message: "", isError: false }));
