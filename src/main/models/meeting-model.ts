@@ -5,6 +5,7 @@ import type { LocalModelStatus } from "../../shared/models/model-status.ts";
 import { LOCAL_MEETING_MODEL_ID } from "../../shared/settings/local-model-ids.ts";
 import { getLocalTranscriptionModelRoot } from "./dictation-models.ts";
 import type { InstallListener } from "./install-progress.ts";
+import { inspectInstalledModel } from "./installed-model.ts";
 import { MEETING_DIARISATION_FILE } from "./local-model-files.ts";
 import { downloadModel } from "./model-download.ts";
 import { getLocalModelManifest } from "./model-downloads.ts";
@@ -36,6 +37,9 @@ export function getMeetingModelStatus(): LocalModelStatus {
 
 export async function downloadMeetingModel(onProgress: InstallListener): Promise<LocalModelStatus> {
   const { label } = LOCAL_MEETING_MODEL_CATALOG;
-  await downloadModel(locate(), onProgress, { label, readyLabel: "Models ready" });
+  const location = locate();
+  // To download it again is the only way to mend it. What is damaged counts as missing after a check.
+  await inspectInstalledModel(location.finalDir, location.manifest);
+  await downloadModel(location, onProgress, { label, readyLabel: "Models ready" });
   return getMeetingModelStatus();
 }
