@@ -178,14 +178,11 @@ const UNHEARD = {
 };
 
 const RECORDING = ["idle: Starting...", "recording transcription: Recording..."];
-const STOPPING = "recording transcription: Transcribing...";
-const PROCESSED = [...RECORDING, STOPPING, "processing: Transcribing...", "idle: Idle"];
-const CALLED_OFF = [...RECORDING, STOPPING, "idle: Idle"];
+const PROCESSED = [...RECORDING, "processing: Transcribing...", "idle: Idle"];
 const CANCELED = [...RECORDING, "recording transcription: Canceling...", "idle: Idle"];
 const REWRITTEN = [
   ...RECORDING,
   "recording dictation: Recording...",
-  "recording dictation: Transcribing...",
   "processing: Transcribing...",
   "idle: Idle",
 ];
@@ -198,7 +195,7 @@ it.each([
   [
     "a press too short for a word",
     () => run.hold(400),
-    CALLED_OFF,
+    PROCESSED,
     "start cancel",
     ["Recording canceled: Recording was too short."],
     NOTHING,
@@ -206,7 +203,7 @@ it.each([
   [
     "silence",
     saySomethingMuted,
-    CALLED_OFF,
+    PROCESSED,
     "start cancel",
     ["Recording canceled: No voice detected."],
     UNHEARD,
@@ -214,7 +211,7 @@ it.each([
   [
     "a lost microphone",
     loseMicrophone,
-    [...RECORDING, "processing: Transcribing...", "idle: Idle"],
+    PROCESSED,
     "start end",
     ["Microphone disconnected: Microphone capture stopped unexpectedly."],
     AS_SPOKEN,

@@ -44,6 +44,7 @@ import { createRecordingPreview } from "./recording-preview.ts";
 import {
   DICTATION_WINDOW_INFO_WAIT_MS,
   endRecording,
+  enterProcessing,
   heardNobody,
   processRecording,
 } from "./recording-stop.ts";
@@ -188,7 +189,7 @@ async function getStopContext(recording: VoiceRecording): Promise<V2Context | nu
 /** Runs once, from the stop to the end of the request. */
 async function finishCloudRecording(cloud: CloudRecording): Promise<void> {
   const { capture, recording, transport } = cloud;
-  recording.pendingStopRequestedAtMs ??= Date.now();
+  enterProcessing(recording);
   const stoppedAtMs = Date.now();
   const timed = <Value>(stage: string, work: Promise<Value>) =>
     work.finally(() => appendTraceDetailTiming(recording.stageTimings, stage, stoppedAtMs));

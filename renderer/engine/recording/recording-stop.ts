@@ -13,10 +13,10 @@ import { stopOverlayWaveformLevelMonitor } from "../pill/overlay-publication.ts"
 import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
 import { FRIENDLY_NO_VOICE_MESSAGE } from "../session/failure-messages.ts";
 import { setError, setStatus } from "../state/dictation-panel.ts";
-import { isCopilotTask } from "../state/recording-session.ts";
+import { getQuickProcessingText, isCopilotTask } from "../state/recording-session.ts";
 import { shouldUseCloudDictationPipeline } from "../state/routing.ts";
 import { recordingLifecycle, state } from "../state/runtime-state.ts";
-import type { VoiceRecording } from "../state/voice-recording.ts";
+import { getRecordingTask, type VoiceRecording } from "../state/voice-recording.ts";
 import {
   collectCopilotContext,
   goesToChat,
@@ -335,9 +335,22 @@ async function processAndDeliver(
   finishProcessedRecording(stopped);
 }
 
+/** Before anything is waited for: from now on a press is meant for the next recording. */
+export function enterProcessing(recording: VoiceRecording): void {
+  stopOverlayWaveformLevelMonitor();
+  if (recording.pendingStopRequestedAtMs === null) {
+    // Nobody asked for it: the microphone is gone, or the service has refused.
+    recording.pendingStopRequestedAtMs = Date.now();
+    setStatus(getQuickProcessingText(getRecordingTask(recording)), "processing");
+  }
+  // A cancelled one is over in a moment, without another pill.
+  if (shouldBypassRecordingProcessing(state.pendingStopIntent)) return;
+  recordingLifecycle.markFinalizing();
+}
+
 /** Runs once, when the recorder has handed over its last piece, and ends the request. */
 export async function handleQuickRecordingStop(recording: VoiceRecording): Promise<void> {
-  recording.pendingStopRequestedAtMs ??= Date.now();
+  enterProcessing(recording);
   const speech = await finishLocalSpeech(recording);
   await endRecording(recording, speech, (stopped) =>
     processRecording(stopped, { localText: speech.text }),
@@ -358,8 +371,6 @@ export async function endRecording(
   // Read only now: the user may have cancelled while the last words were being recognised.
   const stopIntent = state.pendingStopIntent;
   recordingLifecycle.setStopIntent("process");
-  recordingLifecycle.markFinalizing();
-  stopOverlayWaveformLevelMonitor();
   const stopped = createStoppedRecording(recording, stopIntent);
   stopped.localFinalizationMs = speech.finalizationMs;
   reportInterruption(recording);

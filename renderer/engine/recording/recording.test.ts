@@ -244,7 +244,8 @@ test("audio refused after the stop leaves the ending to the stop", async () => {
   await settle();
   refusal.resolve({ success: false, error: "late" });
   await settle();
-  expect(recordingLifecycle.phase).toBe("recording");
+  // Whoever presses now wants to say something new, and must hear that it is too early.
+  expect(recordingLifecycle.phase).toBe("finalizing");
   stop.resolve({ success: true });
   await settle();
   expect(api.pasteText).toHaveBeenCalledTimes(1);
