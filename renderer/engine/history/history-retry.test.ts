@@ -1,10 +1,13 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { noEntitlements, signedOutAuthState } from "../../../src/shared/cloud/account.ts";
 import { setRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
+import { getUserFacingError } from "../../../src/shared/errors/user-facing-error.ts";
 import type { HistoryEntryDetail } from "../../../src/shared/history/history-records.ts";
 import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { isBoundedValue, RICH_MEDIA_VALUE_LIMITS } from "../../../src/shared/ipc/value-limits.ts";
+import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
 import { DEFAULT_CONFIG } from "../../../src/shared/settings/config-defaults.ts";
+import { simplemerge } from "../../../src/shared/settings/simplemerge.ts";
 import {
   applyHistoryRetryResult,
   bytesToDataUrl,
@@ -82,6 +85,20 @@ it("runs a stored request again and puts the new text in its place", async () =>
   const applied = await applyHistoryRetryResult(item, result);
   expect(updateHistoryEntry).toHaveBeenCalledWith(7, result.historyPayload);
   expect(describeHistoryRetryResult(applied).message).toBe("Retry completed successfully.");
+});
+
+it("takes nothing to the cloud that was to stay on this computer", async () => {
+  const config = simplemerge<AppConfig>(DEFAULT_CONFIG, {
+    routing: { transcription: { mode: "local" } },
+  });
+  setRuntimeField("config", config);
+  const failure: unknown = await retry({ item }).catch((error) => error);
+  expect(transcribeAudio).not.toHaveBeenCalled();
+  expect(getUserFacingError(failure, { operation: "history Retry failed" }).code).toBe(
+    "RETRY_RUNS_IN_CLOUD",
+  );
+  await retry({ item: { ...item, windowInfoJson: '{"executionMode":"cloud"}' } });
+  expect(transcribeAudio).toHaveBeenCalledOnce();
 });
 
 it("calls a dictation that brought no text a failure, and keeps the good text of before", async () => {

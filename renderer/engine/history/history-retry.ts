@@ -2,8 +2,9 @@ import type { HistoryRetryResult } from "../../../src/shared/engine/engine-comma
 import { buildHistoryEntryPayload } from "../../../src/shared/history/history-entry-payload.ts";
 import type { HistoryEntryDetail } from "../../../src/shared/history/history-records.ts";
 import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
+import { parseJsonSafe } from "../../../src/shared/parse-json-safe.ts";
 import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
-import { isRecord } from "../../../src/shared/value-kinds.ts";
+import { fieldsOf, isRecord } from "../../../src/shared/value-kinds.ts";
 import { refreshAccountAfterCloudSuccess } from "../cloud/account-refresh.ts";
 import { createEmptySelectedTextCapture } from "../copilot/selected-text.ts";
 import {
@@ -17,6 +18,7 @@ import {
   runProcessingPipeline,
 } from "../recording/processing-pipeline.ts";
 import { createRequestId } from "../session/request-id.ts";
+import { shouldUseCloudDictationPipeline } from "../state/routing.ts";
 
 export {
   applyHistoryRetryResult,
@@ -52,6 +54,9 @@ export function createHistoryRetryProcessor({
     }
     if (!audioBytes?.length) {
       throw new Error("Retry is unavailable: audio is missing from this history entry.");
+    }
+    if (isToStayOnThisComputer(item)) {
+      throw new Error("Another try runs in the cloud, and this was heard on this computer only.");
     }
 
     const audioMimeType = item.audioMimeType || "audio/webm";
@@ -144,6 +149,11 @@ export function bytesToDataUrl(
   return `data:${mimeType};base64,${btoa(binary)}`;
 }
 
+function isToStayOnThisComputer({ mode, windowInfoJson }: HistoryEntryDetail): boolean {
+  const { executionMode } = fieldsOf(parseJsonSafe(windowInfoJson));
+  return executionMode === "local" && mode !== "copilot" && !shouldUseCloudDictationPipeline();
+}
+
 /** A request that brought no text at all has failed, even where the pipeline only warns. */
 function readOutcome({
   status,
@@ -167,10 +177,6 @@ function createRetryRequestId(sourceRequestId: string): string {
 }
 
 function parseWindowInfo(json: string | null): ActiveWindowInfo | null {
-  try {
-    const parsed: unknown = JSON.parse(json || "null");
-    return isRecord(parsed) ? (parsed as ActiveWindowInfo) : null;
-  } catch {
-    return null;
-  }
+  const parsed = parseJsonSafe(json);
+  return isRecord(parsed) ? (parsed as ActiveWindowInfo) : null;
 }

@@ -126,6 +126,12 @@ const DEFINITIONS = {
     message: "Check its model in Settings → Dictation Mode, or choose Cloud there.",
     action: openSettings("open-dictation-settings"),
   },
+  cloudRetry: {
+    code: "RETRY_RUNS_IN_CLOUD",
+    title: "This was heard on your computer only",
+    message: "Another try runs in the cloud. Choose Cloud in Settings → Dictation Mode first.",
+    action: openSettings("open-dictation-settings"),
+  },
   localMeetings: {
     code: "LOCAL_MEETINGS_NOT_READY",
     title: "Local meetings aren't ready",
@@ -213,6 +219,7 @@ const DEFINITION_RULES: readonly (readonly [DefinitionKey, RegExp])[] = [
   // Before all that follow: their words tell where to look, not that a download or a save has failed.
   ["modelInUse", /before changing its (?:model )?files|on this computer has to wait/],
   ["localDictation", /before using local dictation|dictation model couldn't be started/],
+  ["cloudRetry", /another try runs in the cloud/],
   ["localMeetings", /download tovrin local meetings first/],
   ["model", /model.*download|download.*model|checksum|disk space/],
   [
