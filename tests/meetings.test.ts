@@ -2,7 +2,8 @@ import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { layOutModel } from "../dev/models/lay-out-model.ts";
-import type { MeetingUtterance } from "../src/shared/history/history-records.ts";
+import type { MeetingListResult, MeetingUtterance } from "../src/shared/history/history-records.ts";
+import { signIn } from "./harness/dictation.ts";
 import { clickIn, readMainWindow, seeIn } from "./harness/look-and-click.ts";
 import {
   isClockRunning,
@@ -150,6 +151,22 @@ it("keeps the transcript and the draft of a running meeting, though the main win
   const { finalText } = await run.stopAndSave();
   await seeIn(tovrin, finalText ?? "");
   expect(await readMainWindow(tovrin)).not.toContain("Meeting recovery draft");
+});
+
+it("saves a meeting though its user was signed out in the middle of it", async () => {
+  const { tovrin } = run;
+  await run.start();
+  await tovrin.inPage("main", "api.authSignOut()");
+  run.understand("nobody is signed in");
+  await run.waitForView("their words", ({ utterances }) => utterances.length > 0);
+  await run.command("toggleMeeting");
+  await run.waitForView("the saved meeting", ({ statusText }) => statusText === "Saved");
+  await signIn(tovrin);
+  const { items } = await tovrin.inPage<MeetingListResult>(
+    "main",
+    "api.listMeetings({ limit: 1 })",
+  );
+  expect(items[0]?.finalText).toContain("nobody is signed in");
 });
 
 it("ends a meeting when the lid is closed, and shows it again when it is opened", async () => {

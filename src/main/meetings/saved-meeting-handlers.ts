@@ -1,22 +1,33 @@
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import type {
   HistoryDeleteResult,
   HistorySaveResult,
   MeetingDraftDiscardResult,
   MeetingDraftLatestResult,
   MeetingDraftSaveResult,
-  MeetingFinalizeResult,
   MeetingGetResult,
   MeetingListResult,
 } from "../../shared/history/history-records.ts";
-import type { OperationResult } from "../../shared/ipc/operation-result.ts";
+import type { OperationFailure } from "../../shared/ipc/operation-result.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import { answerFromStore } from "../history/answer-from-store.ts";
+import type { HistoryStore } from "../history/history-store.ts";
+import { resolveHistoryStore } from "../history/resolve-history-store.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
 
 export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   const answer = answerFromStore(ctx, "meetingAccess", "Sign in to use meeting features.");
   const failure = (error: string) => ({ success: false, error }) as const;
   const nothingDeleted = (error: string) => ({ success: false, deleted: 0, error }) as const;
+
+  /** What a meeting brought is kept, also when its user is signed out in the middle of it. */
+  function keep<Answer>(work: (store: HistoryStore) => Answer): Answer | OperationFailure {
+    try {
+      return work(resolveHistoryStore(ctx));
+    } catch (error) {
+      return failure(errorMessage(error));
+    }
+  }
 
   registry.handle("meeting-save-entry", (_sender, entry) =>
     answer<HistorySaveResult>(
@@ -33,10 +44,10 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   );
 
   registry.handle("meeting-draft-extend", (_sender, draft) =>
-    answer<OperationResult>((store) => {
+    keep((store) => {
       store.extendMeetingDraft(draft);
-      return { success: true };
-    }, failure),
+      return { success: true } as const;
+    }),
   );
 
   registry.handle("meeting-draft-get-latest", () =>
@@ -47,13 +58,10 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   );
 
   registry.handle("meeting-draft-finalize", (_sender, payload) =>
-    answer<MeetingFinalizeResult>(
-      (store) => ({
-        success: true,
-        meeting: store.finalizeMeetingDraft(payload.requestId, payload),
-      }),
-      failure,
-    ),
+    keep((store) => ({
+      success: true as const,
+      meeting: store.finalizeMeetingDraft(payload.requestId, payload),
+    })),
   );
 
   registry.handle("meeting-draft-discard", (_sender, requestId) =>
