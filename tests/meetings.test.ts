@@ -20,6 +20,9 @@ beforeAll(async () => {
 beforeEach(() => run.startAfresh());
 afterAll(() => run?.stop());
 
+const listMeetings = () =>
+  run.tovrin.inPage<MeetingListResult>("main", "api.listMeetings({ limit: 2 })");
+
 /** As the panel has them. */
 const withoutWords = (utterances: readonly MeetingUtterance[]) =>
   utterances.map((utterance) => ({ ...utterance, words: [] }));
@@ -111,7 +114,7 @@ it("tells two people in one room apart", async () => {
   await run.stopAndSave();
 });
 
-it("keeps the words of a meeting whose page is killed, and starts the next one", async () => {
+it("keeps the words of a meeting whose page is killed, and saves them before the next one", async () => {
   await run.start();
   for (const text of ["the report", "is ready"]) run.understand(text);
   await waitFor("the draft", async () => ((await run.latestDraft())?.utterances.length ?? 0) > 1);
@@ -125,10 +128,9 @@ it("keeps the words of a meeting whose page is killed, and starts the next one",
   await run.start();
   expect((await run.view()).utterances).toEqual([]);
   await run.stopAndSave();
-  // It waits in the history until somebody throws it away.
-  const draft = await run.latestDraft();
-  expect(draft?.status).toBe("recoverable");
-  expect(withoutWords(draft?.utterances ?? [])).toEqual(utterances);
+  expect(await run.latestDraft()).toBeNull();
+  const { items } = await listMeetings();
+  expect(items[1]?.finalText).toBe("[00:00] Speaker A: the report is ready");
 });
 
 it("keeps the transcript and the draft of a running meeting, though the main window was killed", async () => {
@@ -162,10 +164,7 @@ it("saves a meeting though its user was signed out in the middle of it", async (
   await run.command("toggleMeeting");
   await run.waitForView("the saved meeting", ({ statusText }) => statusText === "Saved");
   await signIn(tovrin);
-  const { items } = await tovrin.inPage<MeetingListResult>(
-    "main",
-    "api.listMeetings({ limit: 1 })",
-  );
+  const { items } = await listMeetings();
   expect(items[0]?.finalText).toContain("nobody is signed in");
 });
 

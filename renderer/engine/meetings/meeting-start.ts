@@ -18,7 +18,7 @@ import { createEmptyMeetingDiagnostics } from "./meeting-diagnostics.ts";
 import { checkpointMeetingDraft } from "./meeting-drafts.ts";
 import { createMeetingPcmRecorder, type MeetingPcmFrame } from "./meeting-pcm-recorder.ts";
 import { meetingPill } from "./meeting-pill.ts";
-import { stopMeeting } from "./meeting-stop.ts";
+import { saveInterruptedMeeting, stopMeeting } from "./meeting-stop.ts";
 import {
   clearMeetingView,
   isMeetingActive,
@@ -157,9 +157,11 @@ export async function startMeeting(): Promise<void> {
     });
     return;
   }
+  if (meetingSession.getSnapshot().phase === "recoverable") {
+    await saveInterruptedMeeting();
+    meetingSession.reset();
+  }
   const meeting = createRunningMeeting();
-  // What is left of a meeting that was cut short gives way.
-  if (meetingSession.getSnapshot().phase === "recoverable") meetingSession.reset();
   meetingSession.begin(meeting);
   setRunningMeeting(meeting);
   updateMeetingView({ statusText: "Starting...", statusState: "processing", errorMessage: "" });

@@ -51,10 +51,22 @@ async function inferAndApplySpeakerNames(): Promise<void> {
   }
 }
 
-async function saveMeeting(meeting: RunningMeeting, completedAtMs: number): Promise<void> {
-  const { requestId, executionMode, startedAtMs, diagnostics } = meeting;
+/** The transcript as it is shown, for the history. */
+function readTranscript() {
   const { finalizedUtterances: utterances, speakerNames } = getMeetingView();
   const identifySpeakers = identifiesSpeakers();
+  return {
+    utterances,
+    finalText: formatTranscriptAsText(utterances, speakerNames, { identifySpeakers }),
+    speakerNames,
+    identifySpeakers,
+    speakerCount: new Set(utterances.map(({ speaker }) => speaker).filter(Boolean)).size,
+  };
+}
+
+async function saveMeeting(meeting: RunningMeeting, completedAtMs: number): Promise<void> {
+  const { requestId, executionMode, startedAtMs, diagnostics } = meeting;
+  const transcript = readTranscript();
   await settleDrafts(meeting);
   const answer = await bridge().finalizeMeetingDraft({
     requestId,
@@ -62,11 +74,7 @@ async function saveMeeting(meeting: RunningMeeting, completedAtMs: number): Prom
     completedAt: new Date(completedAtMs).toISOString(),
     durationMs: completedAtMs - startedAtMs,
     executionMode,
-    utterances,
-    finalText: formatTranscriptAsText(utterances, speakerNames, { identifySpeakers }),
-    speakerNames,
-    identifySpeakers,
-    speakerCount: new Set(utterances.map(({ speaker }) => speaker).filter(Boolean)).size,
+    ...transcript,
     diagnostics,
   });
   if (!answer.success) throw new Error(answer.error || "Meeting could not be saved.");
@@ -112,6 +120,21 @@ async function keepAsRecoverable(meeting: RunningMeeting, error: unknown): Promi
     dedupeKey: "meeting:finalize_failed",
     retryable: false,
   });
+}
+
+/**
+ * A meeting that was cut short gives its place on the screen to the next one. In its draft nobody
+ * could read it any more.
+ */
+export async function saveInterruptedMeeting(): Promise<void> {
+  const { requestId } = meetingSession.finalizing();
+  const transcript = readTranscript();
+  if (!transcript.finalText) return;
+  setMeetingBadge("Processing...", "processing");
+  // The draft knows the rest. It stays where it is if this fails.
+  await bridge()
+    .finalizeMeetingDraft({ requestId, ...transcript })
+    .catch(() => {});
 }
 
 /** Ends and saves the meeting. Its failures are told to the user; it never rejects. */

@@ -398,6 +398,7 @@ test("a meeting that could not be saved stays on the screen, and in its draft", 
   await toggle();
   expect(getMeetingStatus().isMeetingActive).toBe(true);
   expect(shownTexts()).toEqual([]);
+  expect(controller.saved).toMatchObject([{ finalText: "[00:03] Guess: Keep this" }]);
   await toggle();
 });
 

@@ -81,7 +81,7 @@ export function buildFinalizedMeetingRow(
     requestId: draft.requestId,
     executionMode: draft.executionMode,
     startedAt: draft.startedAt,
-    completedAt: payload.completedAt,
+    completedAt: payload.completedAt ?? draft.updatedAt,
     durationMs: normalizeDuration(payload.durationMs ?? draft.durationMs),
     finalText: payload.finalText,
     utterances: payload.utterances ?? draft.utterances,
