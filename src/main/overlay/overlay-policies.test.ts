@@ -87,11 +87,14 @@ it("makes a toast of any request that has a title", () => {
 });
 
 it("gives a toast one of three heights, and no width without end", () => {
-  const messages = ["", "Short.", "word ".repeat(30), "word ".repeat(300)];
-  const sizes = messages.map((message) =>
-    getToastOverlaySize(normalizeOverlayToastPayload({ title: "Title", message })),
-  );
+  const sizeWith = (message: string) =>
+    getToastOverlaySize(normalizeOverlayToastPayload({ title: "Title", message }));
+  const sizes = ["", "Short.", "word ".repeat(30), "word ".repeat(300)].map(sizeWith);
   const heights = sizes.map(({ height }) => height);
+  // The window grows with a line that has room on the screen.
+  for (let length = 1; length < 50; length += 1) {
+    expect(sizeWith("x".repeat(length)).height).toBe(heights[1]);
+  }
   expect(heights[0]).toBeLessThan(heights[1] ?? 0);
   expect(heights[1]).toBeLessThan(heights[2] ?? 0);
   expect(sizes[3]).toEqual(sizes[2]);

@@ -48,7 +48,8 @@ function estimateToastOverlayWidth(toast: OverlayToast | null): number {
     estimateTextWidth(toast.title, TITLE_CHARACTER_WIDTH),
     estimateTextWidth(toast.message, MESSAGE_CHARACTER_WIDTH),
   );
-  return Math.round(Math.min(MAX_WIDTH, Math.max(MIN_WIDTH, chromeWidth(toast) + copyWidth)));
+  // Up, or a message that made the width would not fit into it.
+  return Math.ceil(Math.min(MAX_WIDTH, Math.max(MIN_WIDTH, chromeWidth(toast) + copyWidth)));
 }
 
 function estimateToastHeight(toast: OverlayToast | null, width: number): number {
