@@ -208,6 +208,34 @@ it("knows what day it is, though it has stood open since yesterday", async () =>
   await page.close();
 });
 
+it("offers AI rewrite as the settings allow, and takes a refused change back", async () => {
+  const page = await stage.open({ answers: ANSWERS });
+  const rewrite = page.getByRole("switch", { name: "Toggle AI rewrite" });
+  await page.getByRole("switch", { name: "Toggle AI rewrite", checked: true }).waitFor();
+  await page.evaluate(() => {
+    script.answers.invokeEngine = { ok: true, value: false };
+  });
+  await rewrite.click();
+  await page.getByRole("switch", { name: "Toggle AI rewrite", checked: true }).waitFor();
+
+  const reason = "Download Tovrin Cleanup in Settings to enable AI rewrite.";
+  const save = (isAvailable: boolean) =>
+    page.evaluate(
+      ([config, capability]) => {
+        script.answers.getOverlayTranscriptionImproveCapability = capability;
+        script.send("onConfigStateChanged", config);
+      },
+      [DEFAULT_CONFIG, { available: isAvailable, reason: isAvailable ? "" : reason }] as const,
+    );
+  await save(false);
+  await page.getByTitle(reason).waitFor();
+  expect([await rewrite.isDisabled(), await rewrite.isChecked()]).toEqual([true, false]);
+  await save(true);
+  await page.getByTitle(reason).waitFor({ state: "detached" });
+  expect([await rewrite.isDisabled(), await rewrite.isChecked()]).toEqual([false, true]);
+  await page.close();
+});
+
 it("asks once before a request is deleted, and leaves the focus in the list", async () => {
   const page = await stage.open({
     answers: { ...ANSWERS, deleteHistoryEntry: { success: true, deleted: 1 } },

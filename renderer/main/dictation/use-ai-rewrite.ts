@@ -5,8 +5,8 @@ import { useDictationSnapshotStore } from "../state/dictation-snapshot-store.ts"
 import { updateRuntimeField, useRuntimeStateField } from "../state/runtime-state.ts";
 import { requestOverlayImproveWriting } from "../state/voice-commands.ts";
 
-function change(isOn: boolean): void {
-  // The switch follows at once; what the engine then publishes has the last word.
+async function change(isOn: boolean): Promise<void> {
+  // The switch follows at once, and goes back when the engine can't.
   updateRuntimeField("overlayImproveWritingEnabled", isOn);
   const trigger = {
     source: "dictation-home",
@@ -14,7 +14,8 @@ function change(isOn: boolean): void {
     hotkey: "",
     triggeredAtMs: Date.now(),
   };
-  requestOverlayImproveWriting(isOn, trigger).catch(() => {});
+  const isDone = await requestOverlayImproveWriting(isOn, trigger).catch(() => false);
+  if (!isDone) updateRuntimeField("overlayImproveWritingEnabled", !isOn);
 }
 
 /** The switch that has spoken text rewritten, and why it can't be used. */
@@ -24,36 +25,30 @@ export function useAiRewrite() {
   const { statusState, micDataState } = useDictationSnapshotStore(
     (store) => store.dictationSnapshot,
   );
-  // A rewrite on this computer comes and goes with its model.
+  // Both answers depend on the settings, and a rewrite on this computer on its model.
+  const config = useRuntimeStateField("config");
   const cleanupModel = useSettingsUiStore((store) => store.offlineCleanupModelStatus.state);
   const [{ available, reason }, setCapability] = useState({ available: true, reason: "" });
 
-  useEffect(() => {
-    let isMounted = true;
-    bridge()
-      .getOverlayTranscriptionImproveEnabled()
-      .then(
-        (isOn) => isMounted && updateRuntimeField("overlayImproveWritingEnabled", isOn),
-        () => {},
-      );
-    return () => {
-      isMounted = false;
-    };
-  }, []);
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the model decides the answer
+  // biome-ignore lint/correctness/useExhaustiveDependencies: they decide the answers
   useEffect(() => {
     let isNewest = true;
-    bridge()
-      .getOverlayTranscriptionImproveCapability()
-      .then(
-        (capability) => isNewest && setCapability(capability),
-        () => {},
-      );
+    const api = bridge();
+    Promise.all([
+      api.getOverlayTranscriptionImproveEnabled(),
+      api.getOverlayTranscriptionImproveCapability(),
+    ]).then(
+      ([isOn, capability]) => {
+        if (!isNewest) return;
+        updateRuntimeField("overlayImproveWritingEnabled", isOn);
+        setCapability(capability);
+      },
+      () => {},
+    );
     return () => {
       isNewest = false;
     };
-  }, [cleanupModel]);
+  }, [config, cleanupModel]);
 
   const isRecordingForCopilot =
     micDataState.startsWith("recording-") &&
