@@ -21,6 +21,8 @@ import { encodeWavAsOggOpus } from "./ogg-opus-upload.ts";
 
 const REQUEST_TIMEOUT_MS = 180_000;
 const MIN_SESSION_VALIDITY_MS = 30_000;
+/** The first attempt's stage ends with 1. */
+export const UPLOAD_STAGE = "desktop_cloud_fetch_attempt_";
 const NOT_BATCH_MESSAGE = "Cloud execution session did not return batch transport.";
 
 type OnTraceStage = ((stage: TraceDetail) => void) | null;
@@ -128,7 +130,7 @@ async function fetchWithFreshSignIn(
 ): Promise<ProxiedCloudResponse> {
   let startedAtMs = Date.now();
   const response = await bridge().aiAudioRun(request);
-  emitTraceStage(onTraceStage, "desktop_cloud_fetch_attempt_1", startedAtMs);
+  emitTraceStage(onTraceStage, `${UPLOAD_STAGE}1`, startedAtMs);
   if (response.status !== 401) return response;
   const refresh = await bridge()
     .authRefresh()
@@ -137,7 +139,7 @@ async function fetchWithFreshSignIn(
   setRuntimeField("authState", refresh.authState);
   startedAtMs = Date.now();
   const repeated = await bridge().aiAudioRun(request);
-  emitTraceStage(onTraceStage, "desktop_cloud_fetch_attempt_2", startedAtMs);
+  emitTraceStage(onTraceStage, `${UPLOAD_STAGE}2`, startedAtMs);
   return repeated;
 }
 
@@ -185,8 +187,6 @@ interface CloudAudioBatchAnswer {
   raw: string;
   parsed: unknown;
   traceDetails: TraceDetail[];
-  clientFetchStartedAtMs: number;
-  clientFetchCompletedAtMs: number;
 }
 
 /** Uploads one recording. Any answer of the service is an answer; only its absence fails. */
@@ -214,7 +214,6 @@ export async function runCloudAudioBatchRequest(
     if (!baseUrl) throw new Error("Cloud audio endpoint is not configured.");
     const entries = await toFormEntries(formData, session.batchUploadEncoding === "ogg_opus");
     signal.throwIfAborted();
-    const clientFetchStartedAtMs = Date.now();
     const response = await fetchWithFreshSignIn(
       {
         requestId: uploadId,
@@ -232,7 +231,7 @@ export async function runCloudAudioBatchRequest(
       },
       onTraceStage,
     );
-    const clientFetchCompletedAtMs = Date.now();
+    const answeredAtMs = Date.now();
     if (response.transportError) {
       const { name, code, message } = response.transportError;
       throw Object.assign(new Error(message), { name, code });
@@ -240,14 +239,12 @@ export async function runCloudAudioBatchRequest(
     const parsed = parseJsonSafe(response.body);
     const answer = isRecord(parsed) ? parsed : {};
     emitServerStages(answer.timing, onTraceStage);
-    emitTraceStage(onTraceStage, "desktop_cloud_response_parse", clientFetchCompletedAtMs);
+    emitTraceStage(onTraceStage, "desktop_cloud_response_parse", answeredAtMs);
     return {
       response: { status: response.status, ok: response.status >= 200 && response.status < 300 },
       raw: response.body,
       parsed,
-      traceDetails: alignServerTrace(answer.trace, clientFetchCompletedAtMs),
-      clientFetchStartedAtMs,
-      clientFetchCompletedAtMs,
+      traceDetails: alignServerTrace(answer.trace, answeredAtMs),
     };
   }
 

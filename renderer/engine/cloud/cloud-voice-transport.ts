@@ -17,6 +17,7 @@ import {
   getRecordingTask,
   type VoiceRecording,
 } from "../state/voice-recording.ts";
+import { UPLOAD_STAGE } from "./batch-request.ts";
 import type { CloudCapture } from "./cloud-capture.ts";
 import { createCloudExecutionSession, isServiceRefusal } from "./execution-session.ts";
 import { type OggOpusEncoder, startOggOpusEncoder } from "./ogg-opus-upload.ts";
@@ -166,6 +167,17 @@ export function createCloudVoiceTransport({
     return result;
   }
 
+  /** Of an upload, which also takes the place of a live request that failed. */
+  function getUploadTimes(): Pick<typeof figures, "dispatchedAtMs" | "resultReceivedAtMs"> {
+    const uploads = stageTimings.filter(({ name }) => name.startsWith(UPLOAD_STAGE));
+    const [first, last] = [uploads[0], uploads.at(-1)];
+    if (!first || !last) return {};
+    return {
+      dispatchedAtMs: Date.parse(first.startedAt),
+      resultReceivedAtMs: Date.parse(last.completedAt),
+    };
+  }
+
   signal.addEventListener("abort", () => {
     canceled.reject(new DOMException("The request was canceled.", "AbortError"));
     capture.dispose();
@@ -206,6 +218,7 @@ export function createCloudVoiceTransport({
     },
     getLatencyFigures: (status) => ({
       ...figures,
+      ...getUploadTimes(),
       realtime: realtime?.getMetrics() ?? null,
       fallback: fallbackFigures && {
         ...fallbackFigures,

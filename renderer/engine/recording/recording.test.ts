@@ -92,7 +92,7 @@ function createApi() {
     createExecutionSession: vi.fn(async (): Promise<object> => CLOUD_SESSION),
     authRefreshPreflight: async () => ({ success: false }),
     resetSystemAudioDucking: async () => ({ success: true }),
-    voiceLatencyReport: vi.fn(async (_: unknown) => ({ success: true })),
+    voiceLatencyReport: vi.fn(async (_: { body: { value: string } }) => ({ success: true })),
     cancelCloudAudio: vi.fn(async () => ({ success: true })),
     aiAudioRun: vi.fn(async (_: unknown): Promise<object> => cloudAnswer("from afar")),
   };
@@ -512,6 +512,13 @@ function answerLive(text: string) {
   return frames;
 }
 
+/** Of the steps from the stop to the text, those that the service is told no time of. */
+function getMissingTimes(): string[] {
+  const { stop } = JSON.parse(api.voiceLatencyReport.mock.calls[0]?.[0].body.value ?? "{}");
+  const steps = ["contextWaitMs", "captureFlushMs", "dispatchToResultMs", "resultToPasteMs"];
+  return steps.filter((step) => typeof stop[step] !== "number");
+}
+
 test("a live rewrite knows which application it writes for, and so does the history", async () => {
   sendToCloud();
   const frames = answerLive("Dear Ann");
@@ -525,9 +532,7 @@ test("a live rewrite knows which application it writes for, and so does the hist
   const app = { processName: "writer", windowTitle: "Letter to Ann" };
   expect(frames.at(-1)).toMatchObject({ type: "session.stop", context: { app } });
   expect(saved).toMatchObject([{ finalText: "Dear Ann", windowInfo: window }]);
-  const report = JSON.stringify(api.voiceLatencyReport.mock.calls);
-  expect(report).toMatch(/contextWaitMs\\":\d/);
-  expect(report).toMatch(/captureFlushMs\\":\d/);
+  expect(getMissingTimes()).toEqual([]);
   // Never after the release: by then another window may be in front.
   expect(api.getActiveWindowInfo).toHaveBeenCalledTimes(1);
 });
@@ -585,18 +590,27 @@ test("the sound of a recording leaves the memory with it", async () => {
   });
 });
 
-test("a time-out of the service says so", async () => {
+async function dictateForUpload(): Promise<void> {
   sendToCloud();
-  api.createExecutionSession.mockResolvedValue({
-    ...CLOUD_SESSION,
-    batchUploadEncoding: "pcm_wav",
-  });
-  api.aiAudioRun.mockReturnValue(new Promise(() => {}));
+  const batchUploadEncoding = "pcm_wav";
+  api.createExecutionSession.mockResolvedValue({ ...CLOUD_SESSION, batchUploadEncoding });
   await toggleRecording("transcription");
   sendChunk(new Uint8Array(4));
   await hold(2000);
   await toggleRecording();
   await upload();
+}
+
+test("an uploaded recording is written, and timed like a live one", async () => {
+  await dictateForUpload();
+  await until(() => saved.length > 0);
+  expect(saved).toMatchObject([{ status: "success", finalText: "from afar" }]);
+  expect(getMissingTimes()).toEqual([]);
+});
+
+test("a time-out of the service says so", async () => {
+  api.aiAudioRun.mockReturnValue(new Promise(() => {}));
+  await dictateForUpload();
   await hold(45_000);
   await until(() => saved.length > 0);
   expect(toasts()).toEqual(["Transcription took too long and was canceled. Please try again."]);
