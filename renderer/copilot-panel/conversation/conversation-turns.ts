@@ -21,6 +21,14 @@ export function applyFinalAnswer(turns: Turns, answer: AnswerTurn): Conversation
   return isReplaced ? turns.with(-1, answer) : [...turns, answer];
 }
 
+/** The service takes turns: an answer that broke off is one, the notice that it did is none. */
+export function withoutBreakNotices(turns: Turns): ConversationTurn[] {
+  return turns.filter(
+    (turn, index) =>
+      turn.role === "user" || turn.errorMessage === null || turns[index - 1]?.role === "user",
+  );
+}
+
 /** The words of a question that got no answer at all go back into the input, to be sent again. */
 export function takeBackQuestion({
   conversationHistory,

@@ -175,7 +175,7 @@ it("frees the input after a refusal, and tells a failure once", async () => {
   expect(getState().isSubmitting).toBe(false);
 });
 
-it("keeps what came of an answer that failed, and gives back a question that got none", () => {
+it("keeps what came of an answer that failed, and gives back a question that got none", async () => {
   controller.open({});
   void handleSubmit("Why?", false);
   controller.result(1, { success: false, errorMessage: "Offline." });
@@ -187,6 +187,11 @@ it("keeps what came of an answer that failed, and gives back a question that got
   controller.result(1, { success: false, errorMessage: "Too slow." });
   expect(read()?.slice(2)).toEqual(["? Why?", "Half of", "Too slow."]);
   expect(getState().followupInput).toBe("");
+
+  void handleSubmit("Go on", true);
+  await vi.waitFor(() => expect(controller.asked).toHaveLength(3));
+  const roles = controller.asked[2]?.request.conversationHistory.map(({ role }) => role);
+  expect(roles).toEqual(["user", "assistant", "user", "assistant"]);
 });
 
 it("answers a question in a stored chat there, and in no other", async () => {

@@ -15,7 +15,10 @@ const FIELDS: Record<string, Partial<TabFields>> = {
   "?": { phase: "review", sessionId: 3 },
 };
 
-/** One letter per tab, "_" for a blank one, "?" for a question still to be written; the open tab stands in brackets. */
+/**
+ * One letter per tab, "_" for a blank one, "?" for a question that is still to be written; the open
+ * tab stands in brackets.
+ */
 function tabs(row: string): OpenTabs {
   const ids = row.replace(/[[\]]/g, "").split("");
   const open = ids.map((id) => createTab(id, 1, FIELDS[id] ?? { transcriptRaw: id }));
