@@ -1,6 +1,8 @@
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { pidOf } from "../dev/bench/presence.ts";
+import { commandOf, findTree } from "../dev/bench/process-tree.ts";
 import { layOutModel } from "../dev/models/lay-out-model.ts";
 import type { MeetingListResult, MeetingUtterance } from "../src/shared/history/history-records.ts";
 import { signIn } from "./harness/dictation.ts";
@@ -196,6 +198,9 @@ it("transcribes on this computer alone, once its model is there", async () => {
   const theirs = "the report is ready and the summary comes tomorrow";
   await sayUntilHeard("speakers", theirs, { from: isOther });
   await waitFor("the draft", async () => (await run.latestDraft())?.utterances.length);
+  const [helper = 0] = findTree(pidOf(tovrin)).filter((pid) => /local-asr/.test(commandOf(pid)));
+  process.kill(helper, "SIGKILL");
+  await sayUntilHeard("speakers", "please call robin about the money", { from: isOther });
   const saved = await run.stopAndSave();
   expect(saved.executionMode).toBe("local");
   expect(saved.finalText).toContain("Speaker A: ");
