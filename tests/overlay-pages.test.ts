@@ -397,7 +397,8 @@ describe.each([1, 2])("at %ix, every state", (deviceScaleFactor) => {
           improveWritingEnabled: true,
         }),
     ],
-    ["copilot", () => indicator("recording", "copilot", { appBadge, latched: true })],
+    ["copilot", () => indicator("recording", "copilot", { appBadge })],
+    ["copilot-latched", () => indicator("recording", "copilot", { appBadge, latched: true })],
     ["meeting", () => indicator("recording", "meeting", { meetingTimerText: "100:05" })],
     [
       "finalizing",
