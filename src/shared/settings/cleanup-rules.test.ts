@@ -18,6 +18,8 @@ it.each([
   ["so, um", "so"],
   ["That is it, um.", "That is it."],
   ["umbrella error", "umbrella error"],
+  ["Uh-huh, she went to the ER.", "Uh-huh, she went to the ER."],
+  ["SO UM YES", "SO YES"],
 ])("cleans %j", (text, cleaned) => {
   expect(applyCleanupRules(text, DEFAULT_CLEANUP_RULES)).toBe(cleaned);
 });

@@ -49,13 +49,11 @@ export function normalizeVocabularyHints(value: unknown): string[] {
   return [...hints.values()];
 }
 
-const FILLER_WORDS = new RegExp(
+/** Standing alone: "uh-huh" is a word. */
+const FILLERS = [
   `\\b(?:${DEFAULT_CLEANUP_RULES.fillerWords.map(escapePattern).join("|")})\\b`,
-  "gi",
-);
-const FILLER_SOUNDS = DEFAULT_CLEANUP_RULES.fillerSoundPatterns.map(
-  (pattern) => new RegExp(pattern, "gi"),
-);
+  ...DEFAULT_CLEANUP_RULES.fillerSoundPatterns,
+].map((pattern) => new RegExp(`(?<!\\p{L}['’-]?)${pattern}(?!['’-]?\\p{L})`, "giu"));
 
 function escapePattern(text: string): string {
   return text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
@@ -77,6 +75,16 @@ function applyReplaceRule(text: string, rule: Record<string, unknown>): string {
   return rule.preserveCase === true
     ? text.replace(pattern, (match) => followCase(match, replacement))
     : text.replace(pattern, replacement);
+}
+
+/** Nobody hesitates in capitals: the ER is a place. */
+function removeFillers(text: string): string {
+  const isAllCapitals = hasUpperCase(text);
+  return FILLERS.reduce(
+    (rest, filler) =>
+      rest.replace(filler, (sound) => (hasUpperCase(sound) && !isAllCapitals ? sound : "")),
+    text,
+  );
 }
 
 function repairPunctuation(text: string): string {
@@ -125,9 +133,7 @@ export function applyCleanupRules(
   }
   // "Er kommt um acht", "um livro": elsewhere these are words, and parts of them.
   if (language !== "en") return repairSpacing(cleaned);
-  cleaned = cleaned.replace(FILLER_WORDS, "");
-  for (const sound of FILLER_SOUNDS) cleaned = cleaned.replace(sound, "");
-  return repairSpacing(repairPunctuation(cleaned));
+  return repairSpacing(repairPunctuation(removeFillers(cleaned)));
 }
 
 /** The engine's form. The warning names the rule by its place: its text is the user's own. */
