@@ -11,6 +11,7 @@ type HotkeyEventBridgeOptions = {
   onStartupHotkey?: (trigger?: HotkeyTriggerPayload) => void;
   onHotkeyReady?: () => void;
   onHotkeyNotReady?: () => void;
+  onHotkeysDead?: () => void;
   /** The text of what was said will follow. */
   onRecordingToEnd?: () => void;
 };
@@ -38,6 +39,10 @@ export function sendHotkeyTrigger(trigger: HotkeyTriggerPayload): boolean {
 /** Tells the user that it is still too early, after a press as after a click on the mini bar. */
 export function reportEarlyStart(trigger?: HotkeyTriggerPayload): void {
   runHook("Startup hotkey feedback failed:", () => hooks.onStartupHotkey?.(trigger));
+}
+
+export function reportDeadHotkeys(): void {
+  runHook("Dead hotkey feedback failed:", () => hooks.onHotkeysDead?.());
 }
 
 const areBothReady = (): boolean => isPageReady("engine") && isPageReady("overlay");

@@ -17,7 +17,7 @@ class ScriptedProgram extends EventEmitter {
   }
 }
 
-function startListener() {
+function startListener({ isMissing = (): boolean => false } = {}) {
   const programs: ScriptedProgram[] = [];
   const log: string[] = [];
   const note = (line: string) => log.push(line);
@@ -25,6 +25,7 @@ function startListener() {
     binaryPath: "key-listener",
     logger: { info: note, warn: note },
     spawn: () => {
+      if (isMissing()) throw new Error("not found");
       const program = new ScriptedProgram();
       programs.push(program);
       return program as never;
@@ -48,22 +49,35 @@ afterEach(() => {
 });
 
 it("restarts a silent program once, and goes on with one that ends at once, but more seldom", async () => {
-  const { programs } = startListener();
+  const { listener, programs } = startListener();
   await vi.advanceTimersByTimeAsync(15_000);
   expect(programs.map(({ killed }) => killed)).toEqual([false]);
   await vi.advanceTimersByTimeAsync(1500);
   expect(programs.map(({ killed }) => killed)).toEqual([true, false]);
+  const failing = vi.fn();
+  listener.on("failing", failing);
   const end = () => programs.at(-1)?.emit("exit", 1, null);
   for (let restart = 1; restart < MAX_QUICK_RESTARTS; restart += 1) {
     end();
     await vi.advanceTimersByTimeAsync(500);
   }
   expect(programs).toHaveLength(1 + MAX_QUICK_RESTARTS);
+  expect(failing).not.toHaveBeenCalled();
   end();
   await vi.advanceTimersByTimeAsync(29_000);
   expect(programs).toHaveLength(1 + MAX_QUICK_RESTARTS);
   await vi.advanceTimersByTimeAsync(1000);
   expect(programs).toHaveLength(2 + MAX_QUICK_RESTARTS);
+  end();
+  expect(failing).toHaveBeenCalledOnce();
+});
+
+it("starts without its program, and starts that once it is there", async () => {
+  let isMissing = true;
+  const { programs } = startListener({ isMissing: () => isMissing });
+  isMissing = false;
+  await vi.advanceTimersByTimeAsync(500);
+  expect(programs).toHaveLength(1);
 });
 
 it("skips rubbish without repeating it in the log, and takes any valid line as a sign of life", async () => {

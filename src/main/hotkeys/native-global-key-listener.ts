@@ -46,6 +46,8 @@ export class NativeGlobalKeyListener extends EventEmitter<{
   keydown: [ListenerRecord];
   keyup: [ListenerRecord];
   error: [Error];
+  /** It has failed so often that hotkeys can be taken for dead. */
+  failing: [];
 }> {
   readonly #logger: ListenerLogger;
   readonly #launch: LaunchProgram;
@@ -69,7 +71,7 @@ export class NativeGlobalKeyListener extends EventEmitter<{
   start(): void {
     if (this.#proc) return;
     this.#stopping = false;
-    this.#spawn();
+    this.#trySpawn();
   }
 
   stop(): void {
@@ -96,6 +98,16 @@ export class NativeGlobalKeyListener extends EventEmitter<{
     }
     this.#warn("reset_input_state_failed", { reason: "process_unavailable", resetReason: reason });
     return false;
+  }
+
+  /** The program may be missing, during an update for example, and then be there again. */
+  #trySpawn(): void {
+    try {
+      this.#spawn();
+    } catch (error) {
+      this.#warn("start_failed", { message: errorMessage(error) });
+      this.#scheduleRestart();
+    }
   }
 
   #spawn(): void {
@@ -180,15 +192,9 @@ export class NativeGlobalKeyListener extends EventEmitter<{
     this.#info("restart_scheduled", { restartCount: this.#restartCount, delayMs });
     this.#restartTimer = setTimeout(() => {
       this.#restartTimer = null;
-      try {
-        this.#spawn();
-      } catch (error) {
-        // The program is gone, during an update for example. Nobody waits for this start, and an
-        // error thrown out of a timer would end the controller.
-        this.#warn("restart_failed", { message: errorMessage(error) });
-        this.#scheduleRestart();
-      }
+      this.#trySpawn();
     }, delayMs).unref();
+    if (this.#restartCount === MAX_QUICK_RESTARTS + 1) this.emit("failing");
   }
 
   #handleLine(line: string): void {

@@ -13,7 +13,7 @@ import {
   parseHotkey,
 } from "../../shared/settings/hotkey-grammar.ts";
 import { createGestureReleaseWaits, type GestureReleaseWait } from "./gesture-release-waits.ts";
-import { sendHotkeyTrigger } from "./hotkey-event-bridge.ts";
+import { reportDeadHotkeys, sendHotkeyTrigger } from "./hotkey-event-bridge.ts";
 import {
   createNativeGlobalKeyListener,
   type NativeGlobalKeyListener,
@@ -108,12 +108,8 @@ export function createNativeHotkeyRegistrar(
       resetInputState("listener-ready");
       sendChords();
     });
-    try {
-      next.start();
-    } catch (error) {
-      stop();
-      throw error;
-    }
+    next.on("failing", reportDeadHotkeys);
+    next.start();
     stuckKeyTimer = setInterval(sweepStuckKeys, STUCK_KEY_SWEEP_PERIOD_MS).unref();
   }
 

@@ -24,6 +24,7 @@ import * as ducking from "../native/ducking-handlers.ts";
 import * as permissions from "../native/platform-permissions.ts";
 import { systemAudioDucking } from "../native/system-audio-ducking.ts";
 import { isDictationRecording } from "../overlay/overlay-state.ts";
+import { showOverlayToast } from "../overlay/overlay-toasts.ts";
 import * as overlay from "../overlay-controls/overlay-handlers.ts";
 import * as settings from "../settings/settings-handlers.ts";
 import { onPageLost } from "../surfaces/page-presence.ts";
@@ -74,6 +75,13 @@ function connectHotkeys(ctx: IpcHandlerContext, registry: IpcRegistry): void {
     onHotkeyReady,
     onHotkeyNotReady,
     onRecordingToEnd: preparePaste,
+    onHotkeysDead: () =>
+      showOverlayToast({
+        title: "Hotkeys don't work",
+        message: "Tovrin keeps trying. Click the small bar to dictate meanwhile.",
+        variant: "error",
+        durationMs: 10_000,
+      }),
   });
   registerHotkeyLatchStateReset({ registry, registerHotkey });
   onPageLost("engine", () => {
