@@ -5,6 +5,7 @@ import type {
   IndicatorState,
   OverlayAppBadge,
 } from "../../../src/shared/overlay/overlay-session.ts";
+import { getEffectiveOverlayImproveWritingEnabled } from "../../../src/shared/settings/improve-writing.ts";
 import {
   createLiveMicrophoneLevelMonitor,
   type MicrophoneLevelMonitor,
@@ -16,10 +17,7 @@ import {
   type ScreenshotSeed,
 } from "../copilot/active-window-source.ts";
 import { onStatusChange } from "../state/dictation-panel.ts";
-import {
-  applyImproveWriting,
-  getEffectiveImproveWritingFromRuntimeConfig,
-} from "../state/improve-writing.ts";
+import { applyImproveWriting } from "../state/improve-writing.ts";
 import {
   getActiveTask,
   getCopilotAvailability,
@@ -205,5 +203,5 @@ export function stopOverlayWaveformLevelMonitor(): boolean {
 export function resetQuickRecordingOverlayOptions(): void {
   bridge().clearNativeHotkeyLatchState?.("recording-ended", state.lastHotkeyAtMs);
   recordingLifecycle.setStopIntent("process");
-  applyImproveWriting(getEffectiveImproveWritingFromRuntimeConfig());
+  applyImproveWriting(getEffectiveOverlayImproveWritingEnabled(state.config ?? undefined));
 }

@@ -1,27 +1,11 @@
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
-import type { ImproveWritingPreferences } from "../../../src/shared/settings/app-config.ts";
+import { getImproveWritingPreferencesFromConfig } from "../../../src/shared/settings/improve-writing.ts";
 import { state } from "./runtime-state.ts";
-
-function getImproveWritingPreferencesFromRuntimeConfig(): ImproveWritingPreferences {
-  const stored = state.config?.modes?.transcription?.improveWriting;
-  const startMode = stored?.startMode;
-  return {
-    startMode: startMode === "raw" || startMode === "remember" ? startMode : "rewrite",
-    lastSelection: typeof stored?.lastSelection === "boolean" ? stored.lastSelection : null,
-  };
-}
-
-/** Whether a new recording is rewritten. */
-export function getEffectiveImproveWritingFromRuntimeConfig(): boolean {
-  const { startMode, lastSelection } = getImproveWritingPreferencesFromRuntimeConfig();
-  if (startMode === "remember" && lastSelection !== null) return lastSelection;
-  return startMode !== "raw";
-}
 
 /** In memory only: the controller writes the file when it is told the new flag. */
 function rememberImproveWritingSelectionInRuntimeConfig(enabled: boolean): void {
-  const config = state.config;
-  if (!config || getImproveWritingPreferencesFromRuntimeConfig().startMode !== "remember") return;
+  const { config } = state;
+  if (!config || getImproveWritingPreferencesFromConfig(config).startMode !== "remember") return;
   const { transcription } = config.modes;
   state.config = {
     ...config,
@@ -31,8 +15,7 @@ function rememberImproveWritingSelectionInRuntimeConfig(enabled: boolean): void 
         ...transcription,
         improveWriting: {
           ...transcription.improveWriting,
-          startMode: "remember",
-          lastSelection: Boolean(enabled),
+          lastSelection: enabled,
         },
       },
     },
