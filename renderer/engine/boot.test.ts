@@ -68,6 +68,19 @@ describe("engine page", () => {
     });
   });
 
+  it("prepares a session for what the next press will start", async () => {
+    vi.spyOn(console, "warn").mockReturnValue();
+    const account = signedOutAuthState();
+    const entitlements = { ...account.entitlements, cloudAccess: true };
+    engine.tell("onAuthStateChanged", { ...account, isAuthenticated: true, entitlements });
+    await vi.waitFor(() =>
+      expect(engine.said).toContainEqual([
+        "createExecutionSession",
+        expect.objectContaining({ task: "dictation" }),
+      ]),
+    );
+  });
+
   it("sends one message for everything that changes together", async () => {
     recordingLifecycle.begin(new AbortController());
     recordingLifecycle.markRecording();

@@ -62,8 +62,11 @@ export const {
 
 /** Has a cloud session ready for the task that the next press would start. */
 function primePreparedVoiceSession(): void {
-  if (!voiceSessionTransportController.shouldUseCloudTransport(state.currentMode)) return;
-  preparedVoiceSessionPool.prepare(getExecutionTaskForVoiceTask(state.currentMode));
+  const { currentMode, overlayImproveWritingEnabled } = state;
+  const isRewrite = currentMode === "transcription" && overlayImproveWritingEnabled;
+  const task = isRewrite ? "dictation" : currentMode;
+  if (!voiceSessionTransportController.shouldUseCloudTransport(task)) return;
+  preparedVoiceSessionPool.prepare(getExecutionTaskForVoiceTask(task));
 }
 
 /** The first request after a wake finds a session that is still valid, and an open microphone. */

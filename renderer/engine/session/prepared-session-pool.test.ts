@@ -62,6 +62,16 @@ describe("prepared voice session pool", () => {
     }
   });
 
+  it("prepares another session when the one that it has ran out during a sleep", async () => {
+    const { pool } = createPool();
+    pool.prepare("dictation");
+    await settle();
+    vi.setSystemTime(Date.now() + 60 * MINUTE_MS);
+    pool.prepare("dictation");
+    await settle();
+    expect(pool.take("dictation")).not.toBeNull();
+  });
+
   it("refills a slot five seconds after the last take", async () => {
     const { pool, createExecutionSession } = createPool();
     expect(pool.take("copilot")).toBeNull();

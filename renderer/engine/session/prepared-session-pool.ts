@@ -115,6 +115,9 @@ export function createPreparedVoiceSessionPool<Session extends { expiresAt?: str
   return {
     prepare(task: string): void {
       lastUsedAtMs.set(task, Date.now());
+      const entry = entries.get(task);
+      // No timer runs while the computer sleeps, and sessions run out all the same.
+      if (entry && !isUsable(entry)) drop(task);
       prepareEntry(task);
     },
     /** Always empties the slot, and refills it a little later. */
