@@ -37,7 +37,7 @@ import { inTransaction } from "./in-transaction.ts";
 import { deleteHistorySetAside } from "./unreadable-history.ts";
 
 // Recordings are stored, and wiped, in large pieces, and a deletion gives its room back to the disk.
-const NEW_FILE_SETTINGS = "PRAGMA page_size = 16384; PRAGMA auto_vacuum = INCREMENTAL;";
+const NEW_FILE_SETTINGS = "PRAGMA page_size = 8192; PRAGMA auto_vacuum = INCREMENTAL;";
 
 // Without secure_delete the text and audio of a removed request stay readable in the file.
 const CONNECTION_SETTINGS = `
