@@ -20,8 +20,8 @@ export class HistoryEraser {
 
   constructor(database: DatabaseSync) {
     this.#database = database;
-    // What the last run has left.
-    void this.#wipeCleared();
+    // What the last run has left. It need not keep the start waiting.
+    setImmediate(() => void this.#wipeCleared());
   }
 
   /**
@@ -84,6 +84,7 @@ export class HistoryEraser {
 
   /** Nothing that was cleared outlives the application. */
   finish(): void {
+    if (!this.#isWiping) return;
     for (const table of this.#findCleared()) {
       while (this.eraseSome(table, ...EVERY_ROW) > 0);
       this.#drop(table);
@@ -91,7 +92,7 @@ export class HistoryEraser {
   }
 
   async #wipeCleared(): Promise<void> {
-    if (this.#isWiping) return;
+    if (this.#isWiping || !this.#database.isOpen) return;
     this.#isWiping = true;
     try {
       for (let [table] = this.#findCleared(); table; [table] = this.#findCleared()) {
