@@ -1,8 +1,6 @@
 import { boundedOption } from "./bounded-option.ts";
 import { watchLoudness } from "./loudness-watch.ts";
 
-export { computeFrameRms } from "./analyser-tap.ts";
-
 const ANALYSER_SMOOTHING = 0.15;
 
 interface SpeechActivityOptions {

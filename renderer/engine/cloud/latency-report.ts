@@ -1,11 +1,8 @@
-import {
-  REALTIME_TRANSPORT_METRIC_KEYS,
-  type RealtimeTransportMetrics,
-  type VoiceLatencyReport,
+import type {
+  RealtimeTransportMetrics,
+  VoiceLatencyReport,
 } from "../../../src/shared/cloud/protocol.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
-
-export { REALTIME_TRANSPORT_METRIC_KEYS };
 
 const DAY_MS = 86_400_000;
 const MAX_EXECUTION_ID_LENGTH = 80;

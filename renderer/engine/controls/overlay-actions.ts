@@ -1,12 +1,12 @@
 import { getRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
 import type { HistoryListItem } from "../../../src/shared/history/history-records.ts";
-import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
-import type { OverlayAction } from "../../../src/shared/overlay/overlay-action.ts";
 import {
   applyHistoryRetryResult,
-  deliverHistoryRetryOutput,
   describeHistoryRetryResult,
-} from "../history/history-retry.ts";
+} from "../../../src/shared/history/history-retry-result.ts";
+import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+import type { OverlayAction } from "../../../src/shared/overlay/overlay-action.ts";
+import { deliverHistoryRetryOutput } from "../history/history-retry.ts";
 import { stopMeeting } from "../meetings/meeting-stop.ts";
 import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
 import {

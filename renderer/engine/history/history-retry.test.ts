@@ -3,17 +3,19 @@ import { noEntitlements, signedOutAuthState } from "../../../src/shared/cloud/ac
 import { setRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
 import { getUserFacingError } from "../../../src/shared/errors/user-facing-error.ts";
 import type { HistoryEntryDetail } from "../../../src/shared/history/history-records.ts";
+import {
+  applyHistoryRetryResult,
+  describeHistoryRetryResult,
+} from "../../../src/shared/history/history-retry-result.ts";
 import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { isBoundedValue, RICH_MEDIA_VALUE_LIMITS } from "../../../src/shared/ipc/value-limits.ts";
 import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
 import { DEFAULT_CONFIG } from "../../../src/shared/settings/config-defaults.ts";
 import { simplemerge } from "../../../src/shared/settings/simplemerge.ts";
 import {
-  applyHistoryRetryResult,
   bytesToDataUrl,
   createHistoryRetryProcessor,
   deliverHistoryRetryOutput,
-  describeHistoryRetryResult,
 } from "./history-retry.ts";
 
 const updateHistoryEntry = vi.fn<PageBridge["updateHistoryEntry"]>();

@@ -20,13 +20,6 @@ import {
 import { createRequestId } from "../session/request-id.ts";
 import { shouldUseCloudDictationPipeline } from "../state/routing.ts";
 
-export {
-  applyHistoryRetryResult,
-  describeHistoryRetryResult,
-  type HistoryRetryApplied,
-  type HistoryRetryStatus,
-} from "../../../src/shared/history/history-retry-result.ts";
-
 // The local recogniser hears live audio only.
 const FIXED_HISTORY_RETRY_TRANSCRIPTION_ROUTE = { mode: "cloud" } as const;
 const MAX_SOURCE_ID_LENGTH = 70;

@@ -1,7 +1,7 @@
+import { REALTIME_TRANSPORT_METRIC_KEYS } from "../../../src/shared/cloud/protocol.ts";
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
 import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
 import { isRecord } from "../../../src/shared/value-kinds.ts";
-import { REALTIME_TRANSPORT_METRIC_KEYS } from "../cloud/latency-report.ts";
 
 type StageList = readonly TraceDetail[] | null | undefined;
 type Logger = (tag: string, json: string) => void;
