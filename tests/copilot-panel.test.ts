@@ -27,6 +27,8 @@ const ANSWERS = {
     reason: "",
     message: "",
   },
+  // As to somebody who is signed out: the tests open their sessions themselves.
+  copilotChatOpenPanel: null,
   writeClipboard: { success: true },
   overlayAction: { success: true, actionId: "" },
 };
@@ -225,7 +227,7 @@ it("keeps three chats in reach and the others in a menu", async () => {
 
   await page.getByRole("button", { name: "Close Chat 3" }).click();
   await page.keyboard.press("Enter");
-  expect(await panel.callsOf("copilotChatOpenPanel")).toHaveLength(1);
+  await expect.poll(() => focusedName(page)).toBe("Question");
   await page.close();
 });
 
