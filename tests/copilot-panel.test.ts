@@ -231,6 +231,26 @@ it("keeps three chats in reach and the others in a menu", async () => {
   await page.close();
 });
 
+it("shows each chat where it was left", async () => {
+  const panel = await openPanel();
+  const { page } = panel;
+  const content = "One more line of the answer.\n\n".repeat(40);
+  for (const sessionId of [1, 2]) {
+    const initialAssistantTurn = { outputType: "display" as const, content };
+    const transcriptCleaned = `Chat ${sessionId}`;
+    await panel.openSession(sessionId, { transcriptCleaned, initialAssistantTurn });
+  }
+  const scrolled = () => page.getByRole("log").evaluate(({ scrollTop }) => scrollTop);
+  await page.getByRole("log").hover();
+  await page.mouse.wheel(0, 300);
+  await expect.poll(scrolled).toBe(300);
+  await page.getByRole("tab", { name: "Chat 1" }).click();
+  await expect.poll(scrolled).toBe(0);
+  await page.getByRole("tab", { name: "Chat 2" }).click();
+  await expect.poll(scrolled).toBe(300);
+  await page.close();
+});
+
 it("looks at no window before it was opened, also with chats of last time", async () => {
   const old = { tabId: "old", title: "Old", phase: "result", transcriptRaw: "Old" };
   const snapshot = { activeTabId: "old", tabOrder: ["old"], tabsById: { old } };

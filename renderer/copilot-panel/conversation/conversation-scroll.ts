@@ -11,6 +11,9 @@ type ConversationScrollState = {
   assistantKey: string;
 };
 
+/** Where each chat was left. It is known by its first turn, which is gone once the chat is closed. */
+const leftAt = new WeakMap<object, { scroll: ConversationScrollState; top: number }>();
+
 const SCROLL_KEYS = ["ArrowDown", "ArrowUp", "End", "Home", "PageDown", "PageUp", " "];
 const SCROLL_BAR_ZONE_PX = 14;
 const NEAR_END_PX = 16;
@@ -57,22 +60,34 @@ interface ConversationScrollOptions {
   questionKey: string;
   /** A question that has no answer yet. */
   waitingQuestionKey: string;
+  firstTurn: object | undefined;
 }
 
+/** For one chat: another one needs a view of its own. */
 export function useConversationScroll({
   area,
   isShown,
   latestKey,
   questionKey,
   waitingQuestionKey,
+  firstTurn,
 }: ConversationScrollOptions) {
-  const [scroll, setScroll] = useState<ConversationScrollState>({
-    mode: "userControlled",
-    assistantKey: "",
-  });
+  const [left] = useState(() => (firstTurn ? leftAt.get(firstTurn) : undefined));
+  const [scroll, setScroll] = useState<ConversationScrollState>(
+    left?.scroll ?? { mode: "userControlled", assistantKey: "" },
+  );
   const { mode } = scroll;
   const isLatest = scroll.assistantKey === latestKey && latestKey !== "";
   const pinnedQuestionKey = isShown && isLatest && mode === "answerPinned" ? questionKey : "";
+
+  useLayoutEffect(() => {
+    if (left && area.current) area.current.scrollTop = left.top;
+  }, [area, left]);
+  useLayoutEffect(() => {
+    const element = area.current;
+    if (!element || !firstTurn) return;
+    return () => void leftAt.set(firstTurn, { scroll, top: element.scrollTop });
+  }, [area, firstTurn, scroll]);
 
   useLayoutEffect(() => {
     if (!isShown) return;

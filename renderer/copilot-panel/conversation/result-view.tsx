@@ -58,9 +58,8 @@ function ConversationScrollButton({ area, onPress }: ScrollButtonProps) {
   );
 }
 
-function Conversation({ isShown }: { isShown: boolean }) {
+function Conversation({ tabId, isShown }: { tabId: string; isShown: boolean }) {
   const area = useRef<HTMLDivElement>(null);
-  const activeTabId = useCopilotPanelStore((panel) => panel.activeTabId);
   const turns = useCopilotPanelStore((panel) => panel.conversationHistory);
   const targets = useTypeTargets();
   const { assistantKey, questionKey } = findLatestAnsweredTurn(turns);
@@ -71,6 +70,7 @@ function Conversation({ isShown }: { isShown: boolean }) {
     latestKey: assistantKey,
     questionKey,
     waitingQuestionKey: turns.at(-1)?.role === "user" ? turnKey("user", turns.length - 1) : "",
+    firstTurn: turns[0],
   });
   return (
     <div className="relative flex min-h-0 flex-1 flex-col">
@@ -86,8 +86,8 @@ function Conversation({ isShown }: { isShown: boolean }) {
             const key = turnKey(turn.role, index);
             return (
               <CopilotTurnView
-                key={`${activeTabId}/${key}`}
-                answerKey={`${activeTabId}/${key}`}
+                key={key}
+                answerKey={`${tabId}/${key}`}
                 turn={turn}
                 index={index}
                 isFormatted={
@@ -147,9 +147,10 @@ function FollowupInput() {
 
 /** A conversation and the next question. Hidden, not gone, while another phase is shown. */
 export function CopilotResultView({ hidden }: { hidden: boolean }) {
+  const tabId = useCopilotPanelStore((panel) => panel.activeTabId);
   return (
     <div hidden={hidden} className="flex min-h-0 flex-1 flex-col">
-      <Conversation isShown={!hidden} />
+      <Conversation key={tabId} tabId={tabId} isShown={!hidden} />
       <FollowupInput />
     </div>
   );
