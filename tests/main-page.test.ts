@@ -82,7 +82,7 @@ it("follows a dictation from the button to the list, and survives the engine", a
     page.evaluate((payload) => script.send("onEngineStateChanged", payload), patch);
 
   await page.getByText("Dictate into any app").waitFor();
-  await page.getByRole("button", { name: "Start transcription" }).click();
+  await page.getByRole("button", { name: "Start transcription" }).press("Enter");
   const readLastCommand = () =>
     page.evaluate(() => script.calls.findLast(([member]) => member === "invokeEngine")?.slice(1));
   expect(await readLastCommand()).toMatchObject(["toggleRecording", ["transcription", {}]]);
@@ -98,7 +98,7 @@ it("follows a dictation from the button to the list, and survives the engine", a
   });
   await page.getByRole("status").filter({ hasText: "Listening" }).waitFor();
   // Whatever is recorded: to name a task would give a question for Copilot another one.
-  await page.getByRole("button", { name: "Stop recording" }).click();
+  await page.getByRole("button", { name: "Stop recording" }).press("Enter");
   expect(await readLastCommand()).toMatchObject(["toggleRecording", [null, {}]]);
 
   // The entry is saved a moment after the engine is idle again.
@@ -113,8 +113,11 @@ it("follows a dictation from the button to the list, and survives the engine", a
     },
     { items, total: 2 },
   );
-  await send({ dictation: { ...IDLE_DICTATION, statusState: "processing" } });
+  await send({ dictation: { ...IDLE_DICTATION, statusState: "processing", micDisabled: true } });
+  const button = page.getByRole("button", { name: "Start transcription" });
+  expect(await button.isDisabled()).toBe(true);
   await send({ dictation: IDLE_DICTATION });
+  expect(await button.evaluate((element) => element === document.activeElement)).toBe(true);
   await send({
     dictation: { ...IDLE_DICTATION, lastText: "Second text", lastRequestId: "second" },
   });

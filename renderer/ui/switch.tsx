@@ -7,7 +7,7 @@ export function Switch({ className, ...settings }: ComponentProps<typeof Primiti
   return (
     <Primitive.Root
       className={classNames(
-        `${FOCUS_RING} inline-flex h-5 w-9 shrink-0 items-center rounded-full bg-control p-0.5 transition-colors disabled:cursor-not-allowed disabled:opacity-50 data-[state=checked]:bg-primary`,
+        `${FOCUS_RING} inline-flex h-5 w-9 shrink-0 items-center rounded-full bg-control p-0.5 transition-colors disabled:cursor-not-allowed disabled:opacity-50 aria-disabled:cursor-not-allowed aria-disabled:opacity-50 data-[state=checked]:bg-primary`,
         className,
       )}
       {...settings}

@@ -33,8 +33,11 @@ export function AppUpdateBanner() {
         <Button
           variant="secondary"
           size="sm"
-          disabled={isBusy}
-          onClick={() => (isDownloaded ? install() : check())}
+          aria-disabled={isBusy}
+          onClick={() => {
+            if (isDownloaded) install();
+            else if (!isBusy) check();
+          }}
         >
           {label}
         </Button>

@@ -10,6 +10,7 @@ function LaunchCard() {
   const [isLaunching, setLaunching] = useState(false);
   const [failure, setFailure] = useState("");
   const launch = async () => {
+    if (isLaunching) return;
     setFailure("");
     setLaunching(true);
     setFailure(await openCopilotChatPanelFromTab());
@@ -23,7 +24,7 @@ function LaunchCard() {
         Launch Copilot with selected text from the active window. You can add screenshots from
         within the panel.
       </DescriptionText>
-      <Button size="lg" className="mt-4 w-full" disabled={isLaunching} onClick={launch}>
+      <Button size="lg" className="mt-4 w-full" aria-disabled={isLaunching} onClick={launch}>
         {isLaunching ? "Launching..." : "Launch copilot"}
       </Button>
       <InlineStatusAlert isError message={failure} className="mt-2" />

@@ -16,11 +16,12 @@ export function MicrophoneButton({ onPress }: { onPress: () => void }) {
   return (
     <button
       type="button"
-      disabled={micDisabled}
+      // Not disabled: whoever ended a recording by keyboard would lose his place with the press.
+      aria-disabled={micDisabled}
       aria-busy={micAriaBusy === "true"}
       aria-label={micAriaLabel}
       title={micTitle}
-      onClick={onPress}
+      onClick={() => !micDisabled && onPress()}
       className={clsx(
         "grid size-20 place-content-center rounded-full transition",
         FOCUS_RING,

@@ -34,8 +34,9 @@ export function ShortcutRow() {
             aria-label="Toggle AI rewrite"
             aria-describedby="ai-rewrite-reason"
             checked={isOn}
-            disabled={isDisabled}
-            onCheckedChange={change}
+            // Not disabled: nobody could reach it by keyboard to hear why.
+            aria-disabled={isDisabled}
+            onCheckedChange={(wanted) => !isDisabled && change(wanted)}
           />
         </span>
         <span id="ai-rewrite-reason" className="sr-only">
