@@ -10,6 +10,7 @@
 #include <X11/XKBlib.h>
 #include <X11/Xlib.h>
 #include <X11/extensions/XInput2.h>
+#include <X11/keysym.h>
 #include <poll.h>
 #include <stdbool.h>
 #include <stdio.h>
@@ -63,6 +64,17 @@ static void name_place(const char *place, char *name) {
   snprintf(name, NAME_SIZE, "Key-%s", place);
 }
 
+/* Many people make a Ctrl of Caps Lock. A modifier's own place keeps its name, as on that page. */
+static const char *name_modifier(KeySym meaning) {
+  switch (meaning) {
+    case XK_Control_L: case XK_Control_R: return "Ctrl";
+    case XK_Shift_L: case XK_Shift_R: return "Shift";
+    case XK_Alt_L: case XK_Alt_R: case XK_ISO_Level3_Shift: return "Alt";
+    case XK_Super_L: case XK_Super_R: case XK_Meta_L: case XK_Meta_R: return "Meta";
+    default: return NULL;
+  }
+}
+
 static void read_key_names(Display *display) {
   XkbDescPtr keyboard = XkbGetMap(display, 0, XkbUseCoreKbd);
   bool named = keyboard && XkbGetNames(display, XkbKeyNamesMask, keyboard) == Success;
@@ -74,6 +86,8 @@ static void read_key_names(Display *display) {
     if (place[0] == '\0' || strspn(place, "ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789+-") != strlen(place))
       snprintf(place, sizeof place, "%d", code);
     name_place(place, names[code]);
+    const char *modifier = name_modifier(XkbKeycodeToKeysym(display, code, 0, 0));
+    if (modifier && strncmp(names[code], "Key-", 4) == 0) strcpy(names[code], modifier);
   }
   if (keyboard) XkbFreeKeyboard(keyboard, XkbAllComponentsMask, True);
 }

@@ -92,6 +92,22 @@ describe.skipIf(!hasDisplayServer)("on an X11 desktop", () => {
     }
   }, 20_000);
 
+  it("takes a Caps Lock that was made a Ctrl for one", async () => {
+    const listener = spawn("native/target/release/global-key-listener");
+    started.push(listener);
+    let heard = "";
+    listener.stdout.on("data", (lines) => {
+      heard += lines;
+    });
+    // With nobody on it, the display would forget the change at once.
+    await vi.waitUntil(() => heard.includes("heartbeat"), LIMITED);
+    execFileSync("setxkbmap", ["-option", "ctrl:nocaps"], LIMITED);
+    const capsLock = "66";
+    xdotool("key", capsLock);
+    await vi.waitUntil(() => heard.includes("keyup"), LIMITED);
+    expect(heard).toContain('{"type":"keydown","key":"Ctrl"}');
+  });
+
   it("puts text into another program's window, letter for letter", async () => {
     const received = path.join(folder, "received.txt");
     const pasteOnCtrlV =
