@@ -14,7 +14,7 @@ import { readControllerImproveWriting } from "../state/improve-writing.ts";
 import { isLatchTriggerContext } from "../state/recording-session.ts";
 import { state } from "../state/runtime-state.ts";
 import { decideHotkeyAction, type HotkeyActionDecision } from "./hotkey-behavior.ts";
-import { tellOfUnheardWords, waitForLastRequest } from "./last-request.ts";
+import { isLastRequestUnfinished, tellOfUnheardWords, waitForLastRequest } from "./last-request.ts";
 import { cancelQuickRecording, latchActiveRecording, toggleRecording } from "./runtime-actions.ts";
 
 const DUPLICATE_WINDOW_MS = 300;
@@ -211,7 +211,7 @@ export function createEngineHotkeyHandler() {
   /** Of a hold at its release, if it was long enough to speak; hands-free, somebody speaks now. */
   function noteUnheardPress(trigger: EngineHotkeyTrigger): void {
     const wasUnheard = isUnheard;
-    isUnheard = trigger.phase === "down" && getRuntimeField("isProcessing");
+    isUnheard = trigger.phase === "down" && isLastRequestUnfinished();
     const isTold = isUnheard
       ? isLatchTriggerContext(trigger)
       : wasUnheard && trigger.phase === "up" && Number(trigger.pressDurationMs) >= SPOKEN_HOLD_MS;

@@ -1,21 +1,21 @@
-import {
-  getRuntimeField,
-  subscribeRuntimeState,
-} from "../../../src/shared/engine/runtime-adapter.ts";
 import { awaitWithTimeout } from "../await-with-timeout.ts";
 import { showRuntimeToast } from "../pill/toasts.ts";
+import { onRecordingEnd, state } from "../state/runtime-state.ts";
 
 /** Nobody speaks as soon as that after a press, so a recording that begins then misses no word. */
 const PATIENCE_MS = 300;
 
-/** The last request may only have to be put away. If not, nothing can be recorded yet. */
+/** From the stop to the end of a request nobody is heard. */
+export function isLastRequestUnfinished(): boolean {
+  return state.isProcessing || state.pendingStopRequestedAtMs !== null;
+}
+
+/** It may only have to be put away. */
 export async function waitForLastRequest(): Promise<void> {
-  if (!getRuntimeField("isProcessing")) return;
-  const end = Promise.withResolvers<void>();
-  const unsubscribe = subscribeRuntimeState(({ key, value }) => {
-    if (key === "isProcessing" && !value) end.resolve();
-  });
-  await awaitWithTimeout(end.promise, PATIENCE_MS, undefined);
+  if (!isLastRequestUnfinished()) return;
+  const end = Promise.withResolvers<unknown>();
+  const unsubscribe = onRecordingEnd(end.resolve);
+  await awaitWithTimeout(end.promise, PATIENCE_MS, null);
   unsubscribe();
 }
 

@@ -16,7 +16,7 @@ import {
   normalizeTriggerContext,
 } from "../state/recording-session.ts";
 import { state } from "../state/runtime-state.ts";
-import { tellOfUnheardWords, waitForLastRequest } from "./last-request.ts";
+import { isLastRequestUnfinished, tellOfUnheardWords, waitForLastRequest } from "./last-request.ts";
 import { resolveCopilotSwitchMode, restoreNativeLatch } from "./task-switching.ts";
 
 const IMPROVE_TOGGLE_SOURCES = ["global-hotkey", "overlay-wand"];
@@ -38,7 +38,7 @@ export function createOverlayActionHandler({
   async function start(action: OverlayAction): Promise<void> {
     // The pill rests while the panel still gets its answer, so a click may come in the middle of it.
     await waitForLastRequest();
-    if (state.isProcessing) tellOfUnheardWords();
+    if (isLastRequestUnfinished()) tellOfUnheardWords();
     if (state.isRecording || state.isProcessing) return;
     const source = action.source?.trim() || "overlay-idle-line";
     const latched = source === "overlay-idle-line";
