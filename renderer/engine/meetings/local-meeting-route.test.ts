@@ -30,11 +30,12 @@ test("a recogniser that ends is followed by one that gets what was not written d
     showDesktopNotification: async () => ({ success: true }),
   } as Partial<PageBridge> as PageBridge;
   const settle = () => new Promise((resolve) => setTimeout(resolve));
-  const write = (text: string, start: number, end: number) =>
+  const write = (text: string, start: number, end: number, keptCount = 0) =>
     tell({
       type: "meeting-snapshot",
       sessionId: latest()?.sessionId ?? "",
       isFinal: true,
+      keptCount,
       utterances: [{ id: "", speaker: "Speaker A", start, end, text, words: [], isFinal: true }],
     });
 
@@ -54,11 +55,13 @@ test("a recogniser that ends is followed by one that gets what was not written d
   hear(24, 25);
   expect(latest()?.frames).toEqual([13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 23, 24, 25]);
   write("After", 0.5, 1);
+  write("Then", 1, 1.1, 1);
   expect(getMeetingView()).toMatchObject({
     errorMessage: "",
     finalizedUtterances: [
       { text: "Before", start: 0 },
       { text: "After", start: expect.closeTo(1.7), end: expect.closeTo(2.2) },
+      { text: "Then", start: expect.closeTo(2.2) },
     ],
   });
   await route.stop();

@@ -1,6 +1,7 @@
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import type { MeetingUtterance } from "../../../src/shared/history/history-records.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+import { applyTranscriptChange } from "../../../src/shared/meetings/transcript-change.ts";
 import type { LocalSpeechEvent } from "../../../src/shared/models/local-speech.ts";
 import { LOCAL_MEETING_MODEL_ID } from "../../../src/shared/settings/local-model-ids.ts";
 import { MEETING_PCM_FRAME_SAMPLES, MEETING_PCM_SAMPLE_RATE } from "./meeting-audio-worklet.ts";
@@ -23,6 +24,8 @@ interface Session {
   startsAt: number;
   /** What earlier ones have written down. */
   before: MeetingUtterance[];
+  /** As it came, with times of its own. */
+  heard: MeetingUtterance[];
 }
 
 const moveInTime = <Timed extends { start: number; end: number }>(timed: Timed, by: number) => ({
@@ -53,8 +56,10 @@ export async function startLocalMeetingRealtime(meeting: RunningMeeting): Promis
     if (!("sessionId" in event) || event.sessionId !== session.id) return;
     if (event.type === "error") report(event.error);
     if (event.type !== "meeting-snapshot") return;
+    const { keptCount = 0, utterances = [] } = event;
+    session.heard = applyTranscriptChange(session.heard, { keptCount, utterances });
     const { before, startsAt } = session;
-    const heard = normalizeMeetingUtterances(event.utterances, event.isFinal).map((utterance) => ({
+    const heard = normalizeMeetingUtterances(session.heard, event.isFinal).map((utterance) => ({
       ...moveInTime(utterance, startsAt),
       words: utterance.words.map((word) => moveInTime(word, startsAt)),
     }));
@@ -77,6 +82,7 @@ export async function startLocalMeetingRealtime(meeting: RunningMeeting): Promis
       sequence: 0,
       startsAt: droppedFrameCount * FRAME_SECONDS,
       before: transcript.filter(({ isFinal }) => isFinal),
+      heard: [],
     };
     session = next;
     const answer = await bridge().startLocalRealtimeAsr({

@@ -1,7 +1,9 @@
 import { errorMessage } from "../../shared/errors/error-message.ts";
+import type { MeetingUtterance } from "../../shared/history/history-records.ts";
 import type { OperationResult } from "../../shared/ipc/operation-result.ts";
 import { toSafeByteBuffer } from "../../shared/ipc/safe-byte-buffer.ts";
-import type { LocalSpeechStart } from "../../shared/models/local-speech.ts";
+import { findTranscriptChange } from "../../shared/meetings/transcript-change.ts";
+import type { LocalSpeechEvent, LocalSpeechStart } from "../../shared/models/local-speech.ts";
 import { trimmed } from "../../shared/trimmed.ts";
 import { denyFeature } from "../account/cloud-auth.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
@@ -29,10 +31,24 @@ async function answer<Data extends object>(
   }
 }
 
+/** The helper repeats a meeting's whole transcript each time; the engine gets what is new in it. */
+function createSnapshotFilter(): (event: LocalSpeechEvent) => LocalSpeechEvent {
+  let last = { sessionId: "", utterances: [] as MeetingUtterance[] };
+  return (event) => {
+    if (event.type !== "meeting-snapshot" || !Array.isArray(event.utterances)) return event;
+    const before = event.sessionId === last.sessionId ? last.utterances : [];
+    last = event;
+    return { ...event, ...findTranscriptChange(before, event.utterances) };
+  };
+}
+
 /** Speech recognition and text cleanup on this computer, for the engine. */
 export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   const speech = getLocalRealtimeAsrService();
-  speech.on("event", (event) => sendToSurface("engine", "local-realtime-asr-event", event));
+  const keepNews = createSnapshotFilter();
+  speech.on("event", (event) =>
+    sendToSurface("engine", "local-realtime-asr-event", keepNews(event)),
+  );
 
   onPageLost("engine", () => speech.abandonSessions());
 

@@ -12,16 +12,10 @@ export interface MeetingTranscriptChange {
   provisionalUtterances: MeetingUtterance[];
 }
 
+const COMPARED = ["id", "speaker", "start", "end", "text", "isFinal"] as const;
+
 const isSame = (a: MeetingUtterance | undefined, b: MeetingUtterance | undefined) =>
-  a === b ||
-  (a !== undefined &&
-    b !== undefined &&
-    a.id === b.id &&
-    a.speaker === b.speaker &&
-    a.start === b.start &&
-    a.end === b.end &&
-    a.text === b.text &&
-    a.isFinal === b.isFinal);
+  a === b || (!!a && !!b && COMPARED.every((field) => a[field] === b[field]));
 
 /** What makes the utterances of `before` those of `now`. */
 export function findTranscriptChange(

@@ -54,6 +54,8 @@ export type LocalSpeechEvent =
       type: "meeting-snapshot";
       sessionId: string;
       isFinal: boolean;
+      /** So many of the session's earlier utterances stay. The helper itself sends all each time. */
+      keptCount?: number;
       utterances: MeetingUtterance[];
     }
   | {
