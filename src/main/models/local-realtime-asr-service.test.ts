@@ -146,6 +146,17 @@ it("loads the earlier model again after another one failed, and says what is wro
   expect(script.commands()).toEqual(["load", "load", "load", "start"]);
 });
 
+it("gives a model's memory back, but not while somebody speaks", async () => {
+  await service.startSession("one", english);
+  service.releaseModel();
+  expect(script.helper.proc).not.toBeNull();
+  await service.stopSession("one", 1);
+  service.releaseModel();
+  expect(script.helper.proc).toBeNull();
+  await service.startSession("two", english);
+  expect(script.starts).toBe(2);
+});
+
 it("lets go of model files while they change, and of no others", async () => {
   const englishDir = getModelDirectory(ENGLISH);
   await service.startSession("one", english);

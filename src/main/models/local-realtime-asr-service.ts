@@ -60,6 +60,13 @@ export class LocalRealtimeAsrService extends EventEmitter<{ event: [LocalSpeechE
     return true;
   }
 
+  /** Gives back the gigabytes that a model takes, unless somebody needs it right now. */
+  releaseModel(): void {
+    if (!this.#loaded || this.#isInUse() || this.#load || this.#rewarm) return;
+    this.#loaded = null;
+    this.#helper.stopForReuse();
+  }
+
   /** The first frames after the computer has slept are slow; better now than in a dictation. */
   async rewarmModel(config: RealtimeModelConfig): Promise<RewarmOutcome> {
     const isWarm = await this.warmModel(config);

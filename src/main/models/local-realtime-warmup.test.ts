@@ -5,7 +5,11 @@ import type { WhisperLanguageCode } from "../../shared/settings/languages.ts";
 import { simplemerge } from "../../shared/settings/simplemerge.ts";
 import { createLocalRealtimeWarmupCoordinator } from "./local-realtime-warmup.ts";
 
-const service = vi.hoisted(() => ({ warmModel: vi.fn(), rewarmModel: vi.fn() }));
+const service = vi.hoisted(() => ({
+  warmModel: vi.fn(),
+  rewarmModel: vi.fn(),
+  releaseModel: vi.fn(),
+}));
 const getStatus = vi.hoisted(() => vi.fn());
 vi.mock("electron", () => import("../surfaces/fake-shell.fixture.ts"));
 vi.mock("./local-realtime-asr-service.ts", () => ({ getLocalRealtimeAsrService: () => service }));
@@ -35,6 +39,7 @@ beforeEach(() => {
 it("loads only a model that is there and wanted, and never fails its caller", async () => {
   const notApplicable = { warmed: false, reason: "not-applicable" };
   expect(await coordinator.warmAtStartup(DEFAULT_CONFIG)).toEqual(notApplicable);
+  expect(service.releaseModel).toHaveBeenCalledOnce();
   getStatus.mockReturnValue({ downloaded: false });
   expect(await coordinator.warmAtStartup(local("de"))).toEqual(notApplicable);
   getStatus.mockImplementation(() => {
@@ -45,6 +50,8 @@ it("loads only a model that is there and wanted, and never fails its caller", as
     reason: "failed",
   });
   expect(service.warmModel).not.toHaveBeenCalled();
+  // A model that is needed now and then stays.
+  expect(service.releaseModel).toHaveBeenCalledOnce();
 });
 
 it("loads once for several changes of the settings, with the last of them", async () => {

@@ -36,6 +36,9 @@ function getWarmupTarget(config: AppConfig): WarmupTarget | null {
   };
 }
 
+const usesLocalSpeech = ({ routing }: AppConfig): boolean =>
+  [routing.transcription.mode, routing.meeting.mode].includes("local");
+
 function log(stage: string, details: Record<string, unknown>): void {
   const line = JSON.stringify({ stage, ...details });
   if (stage.endsWith("failed")) console.warn("[local-realtime-warmup]", line);
@@ -58,6 +61,7 @@ export function createLocalRealtimeWarmupCoordinator() {
     try {
       const target = getWarmupTarget(config);
       if (!target) {
+        if (!usesLocalSpeech(config)) getLocalRealtimeAsrService().releaseModel();
         log("skipped", { reason });
         return { warmed: false, reason: "not-applicable" };
       }

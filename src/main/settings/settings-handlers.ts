@@ -121,9 +121,7 @@ async function saveTranscriptionSettings(ctx: IpcHandlerContext, form: Record<st
   if (form.mode !== "local" && !hasEntitlement(ctx, "cloudAccess")) return denyFeature();
   const next = withTranscriptionSettings(ctx.getConfig(), form);
   const { saved } = await persistConfigWithSharedSync(ctx, next, { redo: "rewrite" });
-  if (form.mode === "local") {
-    ctx.scheduleLocalModelWarmup?.({ config: saved, reason: "dictation-settings-saved" });
-  }
+  ctx.scheduleLocalModelWarmup?.({ config: saved, reason: "dictation-settings-saved" });
   const { routing, localTranscription, localCleanup, modes, app } = saved;
   return {
     success: true,
