@@ -162,6 +162,36 @@ it("shows what was said once the rewrite is undone, and has it ready to copy", a
   await page.close();
 });
 
+it.each(["Dictation", "History"])(
+  "keeps the keys in the list when a retry has worked: %s",
+  async (tab) => {
+    const failed = { ...REQUEST, status: "error", finalText: null, errorMessage: "fetch failed" };
+    const page = await stage.open({
+      answers: {
+        ...ANSWERS,
+        listHistory: { items: [failed], total: 1 },
+        getHistoryEntry: { item: failed },
+        updateHistoryEntry: { success: true, updated: 1 },
+      },
+    });
+    await page.getByRole("tab", { name: tab }).click();
+    const retry = page.getByRole("button", { name: "Retry from audio" }).first();
+    await retry.waitFor();
+    await page.evaluate((item) => {
+      Object.assign(script.answers, {
+        invokeEngine: { ok: true, value: { status: "success", historyPayload: item } },
+        listHistory: { items: [item], total: 1 },
+        getHistoryEntry: { item },
+      });
+    }, REQUEST);
+    await retry.press("Enter");
+    await page.getByText(REQUEST.finalText).filter({ visible: true }).first().waitFor();
+    const hasFocus = () => page.evaluate(() => document.activeElement !== document.body);
+    expect(await hasFocus()).toBe(true);
+    await page.close();
+  },
+);
+
 it("tells a failure once: in the list, and not again when its request is gone", async () => {
   const errorMessage = "fetch failed";
   const dictation = { ...IDLE_DICTATION, errorMessage };

@@ -2,13 +2,13 @@ import { useState } from "react";
 import { formatContextualDateTime } from "../../../src/shared/history/date-labels.ts";
 import type { HistoryListItem } from "../../../src/shared/history/history-records.ts";
 import type { HistoryRetryStatus } from "../../../src/shared/history/history-retry-result.ts";
-import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { HistoryFailedStatusIcon, HistoryModeBadge } from "../history/history-badges.tsx";
 import { HistoryCopyButton } from "../history/history-copy-button.tsx";
 import { getHistoryItemCapabilities, getHistoryItemPreview } from "../history/history-item.ts";
 import { type HistoryItemAction, HistoryItemMenu } from "../history/history-item-menu.tsx";
 import { useRequestFeedbackStore } from "../history/request-feedback-store.ts";
+import { RetryButton } from "../history/retry-button.tsx";
 import { HintText } from "../layout/texts.tsx";
 import { ClampedText } from "./clamped-text.tsx";
 
@@ -73,9 +73,7 @@ export function RecentRequestCard({
       </div>
       <div className="flex items-start gap-1">
         {isWaitedFor ? (
-          <Button variant="outline" size="sm" onClick={onRetry}>
-            Retry from audio
-          </Button>
+          <RetryButton id={item.id} variant="outline" onRetry={onRetry} />
         ) : (
           <span className="opacity-0 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100">
             <HistoryCopyButton text={output || text} label="request output" />

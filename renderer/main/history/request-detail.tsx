@@ -1,4 +1,4 @@
-import { AudioLines, Download } from "lucide-react";
+import { Download } from "lucide-react";
 import { formatDate } from "../../../src/shared/history/date-labels.ts";
 import { normalizeDictationWindowInfo } from "../../../src/shared/history/history-entry-payload.ts";
 import type {
@@ -18,28 +18,13 @@ import { HistoryDetailHeader } from "./history-detail-header.tsx";
 import { getHistoryItemCapabilities } from "./history-item.ts";
 import { HistoryItemMenu } from "./history-item-menu.tsx";
 import { RequestFeedbackButton } from "./request-feedback-button.tsx";
+import { RetryButton } from "./retry-button.tsx";
 import { retryHistoryRequest } from "./retry-history-request.ts";
 import { StoredMedia } from "./stored-media.tsx";
 
 /** The list brings everything but the media, which follow. */
 export type ShownRequest = HistoryListItem &
   Partial<Pick<HistoryEntryDetail, "audioBytes" | "screenshotBytes">>;
-
-function RetryButton({ id, variant }: { id: number; variant: "secondary" | "outline" }) {
-  const retriedId = useHistoryUiStore((store) => store.retryInFlightRequestId);
-  return (
-    <Button
-      variant={variant}
-      size="sm"
-      // Not disabled: the focus would be lost with the press.
-      aria-disabled={retriedId !== null}
-      onClick={() => retryHistoryRequest(id, "Retry from audio in progress...")}
-    >
-      <AudioLines className="size-4" />
-      {retriedId === id ? "Retrying..." : "Retry from audio"}
-    </Button>
-  );
-}
 
 function RequestAppContextCard({ windowInfoJson }: Pick<HistoryListItem, "windowInfoJson">) {
   const info = normalizeDictationWindowInfo(parseJsonSafe(windowInfoJson));
@@ -76,6 +61,7 @@ export function RequestDetail({ item, onDelete }: RequestDetailProps) {
   const retryStatus = useHistoryUiStore((store) => store.retryStatusById[id]);
   const { canRetryFromAudio, canDownloadAudio } = getHistoryItemCapabilities(item);
   const hasFailed = status === "error";
+  const retry = () => retryHistoryRequest(id, "Retry from audio in progress...");
   return (
     <>
       <HistoryDetailHeader
@@ -84,7 +70,9 @@ export function RequestDetail({ item, onDelete }: RequestDetailProps) {
       >
         <HistoryModeBadge mode={mode} />
         {hasFailed && <HistoryStatusBadge status={status} />}
-        {hasFailed && canRetryFromAudio && <RetryButton id={id} variant="secondary" />}
+        {hasFailed && canRetryFromAudio && (
+          <RetryButton id={id} variant="secondary" onRetry={retry} />
+        )}
         <RequestFeedbackButton item={item} />
         <HistoryItemMenu
           onDownloadAudio={canDownloadAudio ? () => downloadRequestAudio(id) : undefined}
@@ -117,7 +105,7 @@ export function RequestDetail({ item, onDelete }: RequestDetailProps) {
           type={item.audioMimeType || "audio/webm"}
           actions={
             <>
-              {canRetryFromAudio && <RetryButton id={id} variant="outline" />}
+              {canRetryFromAudio && <RetryButton id={id} variant="outline" onRetry={retry} />}
               <Button variant="outline" size="sm" onClick={() => downloadRequestAudio(id)}>
                 <Download className="size-4" />
                 Download audio
