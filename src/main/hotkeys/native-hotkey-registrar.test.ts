@@ -117,6 +117,11 @@ it.each([
     [],
   ],
   [
+    "a letter that is still down from typing holds nothing up",
+    "0+E 10+Ctrl 20+Meta 60-E 1000-Meta 1010-Ctrl",
+    [hold(20), release(1010, 990)],
+  ],
+  [
     "a latch key pressed before the base chord does not latch",
     "0+Space 10+Ctrl 20+Meta 900-Space 900-Ctrl 910-Meta",
     [hold(20), release(910, 890)],

@@ -198,7 +198,10 @@ export function createNativeHotkeyRegistrar(
     const isBaseHeld = heldBaseKeys.length === baseKeys.length;
 
     if (event === "keydown") {
-      const isAlone = [...pressedKeys.keys()].every((pressed) => gestureKeys.has(pressed));
+      // A key that went down before the chord is the last letter of a word, not of a longer chord.
+      const inOrder = [...pressedKeys.keys()];
+      const sinceBase = inOrder.slice(inOrder.findIndex((pressed) => baseKeys.includes(pressed)));
+      const isAlone = sinceBase.every((pressed) => gestureKeys.has(pressed));
       if (isBaseHeld && isAlone) handlePressOnBase(key, nowMs, chords);
     } else if (baseWasPressed && heldBaseKeys.length === 0) {
       handleBaseUp(nowMs);
