@@ -122,6 +122,11 @@ it.each([
     [hold(20), release(1010, 990)],
   ],
   [
+    "the first key may be held for long before the second",
+    "0+Ctrl 8000+Meta 9000-Meta 9010-Ctrl",
+    [hold(8000), release(9010, 1010)],
+  ],
+  [
     "a latch key pressed before the base chord does not latch",
     "0+Space 10+Ctrl 20+Meta 900-Space 900-Ctrl 910-Meta",
     [hold(20), release(910, 890)],
@@ -172,6 +177,15 @@ it.each([
   press(after);
   vi.advanceTimersByTime(1000);
   expect(sent.map(({ payload }) => `${payload.phase} ${payload.gesture}`)).toEqual(expected);
+});
+
+it("starts nothing at one key when Windows has kept the release of the other to itself", () => {
+  const { platform } = process;
+  Object.defineProperty(process, "platform", { value: "win32" });
+  const { sent, press } = startRegistrar();
+  Object.defineProperty(process, "platform", { value: platform });
+  press("0+Ctrl 7000+Meta 8000-Meta");
+  expect(sent).toEqual([]);
 });
 
 it("ends a hold whose last letter key never came up", () => {

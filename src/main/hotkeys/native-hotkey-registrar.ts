@@ -110,6 +110,8 @@ export function createNativeHotkeyRegistrar(
     });
     next.on("failing", reportDeadHotkeys);
     next.start();
+    // X11 tells of every release, and never again of a key that stays down.
+    if (process.platform === "linux") return;
     stuckKeyTimer = setInterval(sweepStuckKeys, STUCK_KEY_SWEEP_PERIOD_MS).unref();
   }
 
