@@ -176,6 +176,7 @@ function willBeAnswered({ recording, transport }: CloudRecording): boolean {
 
 /** What the service should know when it answers. The window was read while the user spoke. */
 async function getStopContext(recording: VoiceRecording): Promise<V2Context | null> {
+  if (shouldBypassRecordingProcessing(state.pendingStopIntent)) return null;
   const { activeRecordingMode, copilotContext, frontWindow, overlayCopilotOptions } = recording;
   if (activeRecordingMode === "copilot") {
     // Not before: until then the user may still switch the picture off.

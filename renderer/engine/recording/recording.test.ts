@@ -373,6 +373,17 @@ test("a rewrite asked for while the model loads holds for the recording that beg
   expect(saved).toMatchObject([{ mode: "dictation", finalText: "some words" }]);
 });
 
+test("a cancel closes the microphone at once, also while the window in front is still asked for", async () => {
+  sendToCloud();
+  answerLive("never heard");
+  api.getActiveWindowInfo.mockReturnValue(new Promise(() => {}));
+  await toggleRecording("dictation");
+  await hold(2000);
+  cancelQuickRecording();
+  await settle();
+  expect([recordingLifecycle.phase, machine.liveMicrophones()]).toEqual(["idle", 0]);
+});
+
 test("a press in the same turn as a cancel starts anew", async () => {
   await dictate("no");
   cancelQuickRecording();
