@@ -111,7 +111,10 @@ async function encode(sound: Sound): Promise<Blob> {
   const affordable = Math.floor((USABLE_BITS * sampleRate) / numberOfFrames);
   const bitrate = Math.min(BITS_PER_SECOND, Math.max(MIN_BITS_PER_SECOND, affordable));
   encoder.configure({ codec: "opus", sampleRate, numberOfChannels: 1, bitrate });
-  encoder.encode(new AudioData({ ...sound, numberOfChannels: 1, timestamp: 0 }));
+  const data = new AudioData({ ...sound, numberOfChannels: 1, timestamp: 0 });
+  encoder.encode(data);
+  // The encoder has a hold of its own on this whole recording.
+  data.close();
   await encoder.flush();
   encoder.close();
   return buildFile(identification, packets);
