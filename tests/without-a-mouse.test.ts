@@ -121,6 +121,8 @@ it.each([
     await look("walkthrough", "Hey, Ada.");
     await press("Exit setup");
     await look("dictation", "Please send me the figures.");
+    await press("Dismiss");
+    expect(await nameOfFocus(page)).toBe("Dictation");
     await press("How it works");
     await look("guide", "How Tovrin works");
     await press("Back to Dictation");

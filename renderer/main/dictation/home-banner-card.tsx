@@ -7,6 +7,7 @@ import {
   getFirstUnvisitedPersonalizationPage,
   snoozePersonalizationPrompt,
 } from "../onboarding/personalization-prompt.ts";
+import { focusActiveTab } from "../shell/tab-strip.tsx";
 import { handleSelectSettingsSection, handleSelectTab } from "../state/main-view-navigation.ts";
 import { mainViewStore } from "../state/main-view-store.ts";
 import { useSignedInOnboardingStore } from "../state/signed-in-onboarding-store.ts";
@@ -65,7 +66,7 @@ export function HomeBannerCard() {
   const [banner, hide] = useHomeBanner();
   if (!banner) return null;
   const { title, line, decline, accept } = BANNERS[banner];
-  const choose = (action: () => void) => () => {
+  const choose = (action: () => void) => {
     hide();
     action();
   };
@@ -76,10 +77,17 @@ export function HomeBannerCard() {
         <DescriptionText>{line}</DescriptionText>
       </div>
       <div className="flex gap-2">
-        <Button variant="ghost" size="sm" onClick={choose(decline[1])}>
+        <Button
+          variant="ghost"
+          size="sm"
+          onClick={() => {
+            choose(decline[1]);
+            focusActiveTab();
+          }}
+        >
           {decline[0]}
         </Button>
-        <Button variant="outline" size="sm" onClick={choose(accept[1])}>
+        <Button variant="outline" size="sm" onClick={() => choose(accept[1])}>
           {accept[0]}
         </Button>
       </div>
