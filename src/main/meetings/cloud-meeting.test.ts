@@ -116,6 +116,14 @@ it("goes on after a lost network, and speaks of it once", async () => {
   await cancel();
 });
 
+it("takes a new connection when the old one has gone silent", async () => {
+  await start();
+  hosted()?.sides[0]?.socket.pause();
+  await vi.waitFor(() => expect(hosted()?.sides).toHaveLength(3), { timeout: 25_000 });
+  await vi.waitFor(() => expect(lastSnapshot().diagnostics.transcriptGaps).toHaveLength(1), WAIT);
+  await cancel();
+});
+
 it("gives a side up after its third new connection breaks", async () => {
   await start();
   for (let connections = 2; connections <= 5; connections += 1) {
