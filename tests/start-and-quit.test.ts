@@ -215,6 +215,14 @@ it("runs on without its history, and quits while the service keeps it waiting", 
   rmSync(home, { recursive: true });
 });
 
+it("says why no hotkey works in a Wayland session", async () => {
+  const run = start({ env: { XDG_SESSION_TYPE: "wayland" } });
+  await waitFor("a word about it", async () =>
+    (await run.inPage<string>("overlay", "document.body.innerText")).includes("Wayland"),
+  );
+  await run.stop();
+});
+
 it("begins a new history when the old one is damaged, and says so", async () => {
   const { home } = homeWith(HISTORY, "These are no requests. ".repeat(200));
   const run = start({ home });

@@ -24,7 +24,6 @@ import * as ducking from "../native/ducking-handlers.ts";
 import * as permissions from "../native/platform-permissions.ts";
 import { systemAudioDucking } from "../native/system-audio-ducking.ts";
 import { isDictationRecording } from "../overlay/overlay-state.ts";
-import { showOverlayToast } from "../overlay/overlay-toasts.ts";
 import * as overlay from "../overlay-controls/overlay-handlers.ts";
 import * as settings from "../settings/settings-handlers.ts";
 import { onPageLost } from "../surfaces/page-presence.ts";
@@ -34,6 +33,7 @@ import { preparePaste } from "../text-delivery/prepare-paste.ts";
 import * as textDelivery from "../text-delivery/text-delivery-handlers.ts";
 import * as voiceCapability from "../voice-capability/capability-handlers.ts";
 import { setMainWindowOnboardingMode } from "../windows/main-window-onboarding.ts";
+import { tellOfDeadHotkeys } from "./hotkey-notices.ts";
 
 const HANDLER_MODULES = [
   auth,
@@ -75,13 +75,7 @@ function connectHotkeys(ctx: IpcHandlerContext, registry: IpcRegistry): void {
     onHotkeyReady,
     onHotkeyNotReady,
     onRecordingToEnd: preparePaste,
-    onHotkeysDead: () =>
-      showOverlayToast({
-        title: "Hotkeys don't work",
-        message: "Tovrin keeps trying. Click the small bar to dictate meanwhile.",
-        variant: "error",
-        durationMs: 10_000,
-      }),
+    onHotkeysDead: tellOfDeadHotkeys,
   });
   registerHotkeyLatchStateReset({ registry, registerHotkey });
   onPageLost("engine", () => {

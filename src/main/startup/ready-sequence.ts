@@ -34,6 +34,7 @@ import { createHandlerContext } from "./create-handler-context.ts";
 import { isSmokeRun } from "./development-folders.ts";
 import { followSettings } from "./follow-settings.ts";
 import { createRegistry, setupIpcHandlers } from "./handlers.ts";
+import { tellOfWaylandSession } from "./hotkey-notices.ts";
 import { createPowerEvents, type PowerEventsOptions } from "./power-events.ts";
 import { running } from "./quit-sequence.ts";
 import { createStartupTasks } from "./startup-tasks.ts";
@@ -170,6 +171,7 @@ function bootstrap(): void {
   authManager.loadPersistedSession();
 
   createWindows(getConfig());
+  tellOfWaylandSession();
   if (history.hasStartedAnew) {
     showOverlayToast({
       title: "History started anew",
