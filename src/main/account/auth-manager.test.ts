@@ -95,6 +95,10 @@ describe("the account", () => {
     await manager.signIn();
     const path = "/api/auth/tovrin/api-token";
 
+    // Whoever has a token can speak, whatever their name is by now.
+    cloud.script.refuseNext({ path: "/api/auth/tovrin/session", status: 503 });
+    expect(await manager.refresh({ force: true })).toMatchObject({ displayName: "Ann" });
+
     cloud.script.refuseNext({ path, status: 503, message: "Down for a moment." });
     await expect(manager.refresh({ force: true })).rejects.toThrow("Down for a moment.");
     expect(manager.getAuthState()).toMatchObject({

@@ -145,7 +145,10 @@ export function createAuthManager({
     const { sessionToken } = current.session;
     const [grant, profile] = await Promise.all([
       service.issueApiToken(sessionToken),
-      service.readProfile(sessionToken),
+      service.readProfile(sessionToken).catch((error: unknown) => {
+        if (isUnauthorized(error)) throw error;
+        return current.session;
+      }),
     ]);
     const accountProfile = await service.readAccount(grant.token).catch(() => current.profile);
     if (account !== current) return;
