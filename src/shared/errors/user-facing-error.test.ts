@@ -29,6 +29,21 @@ describe("getUserFacingError", () => {
     ],
     ["LOCAL_MEETINGS_NOT_READY", "Meetings", "Download Tovrin Local Meetings first."],
     [
+      "MEETING_TRANSCRIPTION_PAUSED",
+      "Meetings",
+      "Local meeting transcription failed: Local ASR helper exited.",
+    ],
+    [
+      "MEETING_TRANSCRIPTION_SLOW",
+      "Meetings",
+      "Local meeting transcription failed: The local model cannot keep up with this recording.",
+    ],
+    [
+      "MEETING_TRANSCRIPTION_ENDED",
+      "Meetings",
+      "Cloud meeting transcription issue: mic transcription stopped after repeated connection failures.",
+    ],
+    [
       "LOCAL_DICTATION_NOT_READY",
       "Dictation failed",
       "Installed local dictation model is damaged. Repair it in Settings before using Local Dictation.",
