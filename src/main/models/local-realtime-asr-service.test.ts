@@ -163,11 +163,11 @@ it("lets go of model files while they change, and of no others", async () => {
   const change = (folder: string, mutation = async () => "changed") =>
     service.withModelFilesReleased(folder, mutation);
   await expect(change(englishDir)).rejects.toThrow("Stop Local Dictation");
-  await service.cancelSession("one");
-
   const { proc } = script.helper;
   expect(await change(getModelDirectory(MULTILINGUAL))).toBe("changed");
   expect(script.helper.proc).toBe(proc);
+  await service.cancelSession("one");
+
   await change(englishDir, async () => {
     expect(script.helper.proc).toBeNull();
     await expect(service.startSession("two", english)).rejects.toThrow("Wait for the local");

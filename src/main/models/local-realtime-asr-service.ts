@@ -152,7 +152,9 @@ export class LocalRealtimeAsrService extends EventEmitter<{ event: [LocalSpeechE
     if (this.#isChangingModel) {
       throw new Error("A local dictation model change is already in progress.");
     }
-    if (this.#isInUse()) {
+    const isHeld = this.#loaded?.modelDir === modelDir;
+    // A download that has taken minutes must not fail because somebody speaks to another model.
+    if (isHeld && this.#isInUse()) {
       throw new Error("Stop Local Dictation before changing its model files.");
     }
     if (this.#load || this.#rewarm) {
@@ -162,7 +164,7 @@ export class LocalRealtimeAsrService extends EventEmitter<{ event: [LocalSpeechE
     }
     this.#isChangingModel = true;
     try {
-      if (this.#loaded?.modelDir === modelDir) {
+      if (isHeld) {
         await this.#helper.stopForReuseAndWait();
         this.#loaded = null;
       }
