@@ -4,7 +4,7 @@ import type {
   EngineCommand,
   EngineCommandResult,
 } from "../../src/shared/engine/engine-commands.ts";
-import { setRuntimeField } from "../../src/shared/engine/runtime-adapter.ts";
+import { getRuntimeField, setRuntimeField } from "../../src/shared/engine/runtime-adapter.ts";
 import type { PageBridge } from "../../src/shared/ipc/page-bridge.ts";
 import { DEFAULT_CONFIG } from "../../src/shared/settings/config-defaults.ts";
 import { startVoiceEngine } from "./boot.ts";
@@ -49,8 +49,13 @@ describe("engine page", () => {
   });
 
   it("publishes its whole state before it is ready, and changes only afterwards", async () => {
-    await startVoiceEngine();
+    const started = startVoiceEngine();
+    // Somebody chooses another routing while the engine still asks for the settings.
+    const newer = { ...DEFAULT_CONFIG };
+    engine.tell("onConfigStateChanged", newer);
+    await started;
     await Promise.resolve();
+    expect(getRuntimeField("config")).toBe(newer);
     const order = engine.said.map(([member]) => member);
     expect(order.slice(order.indexOf("publishEngineState"))).toEqual([
       "publishEngineState",

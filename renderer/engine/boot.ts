@@ -10,7 +10,7 @@ import {
 } from "./controls/overlay-actions.ts";
 import { handleEnginePowerEvent } from "./controls/power-events.ts";
 import { cancelQuickRecording } from "./controls/runtime-actions.ts";
-import { applyEngineRuntimeUpdate } from "./controls/settings-sync.ts";
+import { applyEngineRuntimeUpdate, type EngineRuntimeUpdate } from "./controls/settings-sync.ts";
 import { serveEngineCommands } from "./engine-command-table.ts";
 import { showInterruptedMeeting } from "./meetings/meeting-interruption.ts";
 import { setError, setStatus, updateCopyButtonState } from "./state/dictation-panel.ts";
@@ -24,14 +24,24 @@ import {
 const showFailureOf = (operation: string) => (error: unknown) =>
   setError(formatUserFacingErrorText(error, operation));
 
+/** What changes while the engine still asks for it is newer than the answer. */
+function followSettings() {
+  const newer: EngineRuntimeUpdate = {};
+  let take = (update: EngineRuntimeUpdate): unknown => Object.assign(newer, update);
+  bridge().onConfigStateChanged((config) => {
+    if (isRecord(config)) take({ config });
+  });
+  bridge().onAuthStateChanged((authState) => {
+    if (isRecord(authState)) take({ authState });
+  });
+  return (answers: EngineRuntimeUpdate) => {
+    take = applyEngineRuntimeUpdate;
+    take({ ...answers, ...newer });
+  };
+}
+
 function followController(hotkeyHandler: EngineHotkeyHandler): void {
   const api = bridge();
-  api.onConfigStateChanged((config) => {
-    if (isRecord(config)) applyEngineRuntimeUpdate({ config });
-  });
-  api.onAuthStateChanged((authState) => {
-    if (isRecord(authState)) applyEngineRuntimeUpdate({ authState });
-  });
   api.onToggleTranscription((payload) => {
     hotkeyHandler
       .handleHotkey("toggle-transcription", payload)
@@ -61,6 +71,7 @@ export async function startVoiceEngine(): Promise<void> {
   const publish = createEngineStatePublisher();
   serveEngineCommands(hotkeyHandler);
   publishStateChanges(publish);
+  const applySettings = followSettings();
 
   const api = bridge();
   const [config, runtimePolicy, authState, isRewriteOn] = await Promise.all([
@@ -72,7 +83,7 @@ export async function startVoiceEngine(): Promise<void> {
 
   // From here on nothing may wait: the full state must leave before "ready" and before any patch.
   setRuntimeField("overlayImproveWritingEnabled", isRewriteOn);
-  applyEngineRuntimeUpdate({ config, runtimePolicy, authState });
+  applySettings({ config, runtimePolicy, authState });
   setStatus("Idle", "idle");
   updateCopyButtonState();
   followController(hotkeyHandler);

@@ -18,15 +18,17 @@ function applyConfig(config: AppConfig): void {
   setRuntimeField("config", config);
 }
 
+export interface EngineRuntimeUpdate {
+  config?: AppConfig;
+  runtimePolicy?: RuntimePolicy;
+  authState?: PublicAuthState;
+}
+
 export function applyEngineRuntimeUpdate({
   config,
   runtimePolicy,
   authState,
-}: {
-  config?: AppConfig;
-  runtimePolicy?: RuntimePolicy;
-  authState?: PublicAuthState;
-}): void {
+}: EngineRuntimeUpdate): void {
   if (authState) setRuntimeField("authState", authState);
   if (config) applyConfig(config);
   if (runtimePolicy) setRuntimeField("runtimePolicy", runtimePolicy);
