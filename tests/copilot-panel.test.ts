@@ -256,8 +256,11 @@ it("looks at no window before it was opened, also with chats of last time", asyn
   const snapshot = { activeTabId: "old", tabOrder: ["old"], tabsById: { old } };
   const panel = await openPanel({ copilotRepositoryCommand: { success: true, snapshot } });
   await panel.page.getByRole("tab", { name: "Old" }).waitFor();
+  await panel.send("onPowerEvent", { type: "suspend" });
+  await panel.send("onPowerEvent", { type: "resume", wakeRecoveryCompleted: true });
   await panel.page.waitForTimeout(100);
   expect(await panel.callsOf("getActiveWindowInfo")).toEqual([]);
+  expect(await panel.callsOf("getDesktopSources")).toEqual([]);
   await panel.openSession(1);
   await expect.poll(() => panel.callsOf("getActiveWindowInfo")).not.toEqual([]);
   await panel.page.close();

@@ -22,7 +22,9 @@ function followPower({ type, wakeRecoveryCompleted }: PowerEventPayload): void {
   if (type === "suspend") sawSuspend = true;
   if (!shouldRunWakeRecoveryWork(type, sawSuspend, wakeRecoveryCompleted)) return;
   sawSuspend = false;
-  void refreshScreenshotSources();
+  // A panel out of sight looks once it is opened. Some systems ask their user before they tell.
+  const isInSight = useCopilotPanelStore.getState().hadSession && !document.hidden;
+  if (isInSight) void refreshScreenshotSources();
 }
 
 function followSystem(): () => void {
