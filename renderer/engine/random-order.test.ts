@@ -102,6 +102,7 @@ async function startEngine(seed: number) {
   const pasted: string[] = [];
   const saved: HistoryEntryPayload[] = [];
   const faults: string[] = [];
+  vi.stubGlobal("reportError", (fault: Error) => faults.push(String(fault.stack)));
   const encoders = new Set<string>();
   let loweredVolumes = 0;
   let shownPhase = "";
