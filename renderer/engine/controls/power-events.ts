@@ -6,17 +6,48 @@ import {
   abortMeetingAfterSuspend,
   showInterruptedMeeting,
 } from "../meetings/meeting-interruption.ts";
+import { getRetryAction, showRuntimeToast } from "../pill/toasts.ts";
+import { shouldCancelRecordingForDuration } from "../recording/recording-endings.ts";
 import { setStatus } from "../state/dictation-panel.ts";
 import { state } from "../state/runtime-state.ts";
+import { getRecordingTask } from "../state/voice-recording.ts";
 import { cancelQuickRecording, startWakePrewarm } from "./runtime-actions.ts";
 
 /** A suspend was seen, and no wake work has run since. */
 let sawSuspend = false;
 
+/** The recording that the last sleep cut short, where it can still be written. */
+let interruptedRequestId = "";
+
+function noteInterruptedRecording(): void {
+  const { isRecording, pendingStopIntent, recording } = state;
+  recording.isInterrupted = pendingStopIntent !== "cancel";
+  const isKept =
+    isRecording &&
+    recording.isInterrupted &&
+    getRecordingTask(recording) !== "copilotChat" &&
+    !shouldCancelRecordingForDuration(Date.now() - recording.startedAtMs);
+  if (isKept) interruptedRequestId = recording.requestId;
+}
+
+/** Whoever closed the lid while they spoke would look for their words in vain. */
+function tellOfInterruptedRecording(): void {
+  const action = getRetryAction(interruptedRequestId);
+  interruptedRequestId = "";
+  if (!action) return;
+  showRuntimeToast({
+    title: "Recording interrupted",
+    message: "The computer went to sleep while you spoke. What you said until then is kept.",
+    variant: "warning",
+    durationMs: 10_000,
+    action,
+  });
+}
+
 function handleSuspend(): void {
   sawSuspend = true;
   void abortMeetingAfterSuspend();
-  state.recording.isInterrupted = state.pendingStopIntent !== "cancel";
+  noteInterruptedRecording();
   cancelQuickRecording();
   teardownQuickRecordingMicrophone();
   setStatus("Idle", "idle");
@@ -36,5 +67,6 @@ export function handleEnginePowerEvent({
   if (!shouldRunWakeRecoveryWork(type, sawSuspend, wakeRecoveryCompleted)) return;
   sawSuspend = false;
   startWakePrewarm();
+  tellOfInterruptedRecording();
   void showInterruptedMeeting();
 }

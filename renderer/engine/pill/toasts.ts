@@ -73,7 +73,7 @@ const DESTINATION_OF_RECOVERY: Record<string, OverlayToastDestination> = {
 };
 
 /** Another try starts from the recording in the history: where none is kept, it could only fail. */
-function getRetryAction(requestId: string): OverlayToastAction | null {
+export function getRetryAction(requestId: string): OverlayToastAction | null {
   const isKept = getRuntimeField("config")?.app?.privacy?.persistAudio !== false;
   return requestId && isKept ? { kind: "retry", label: "Retry", requestId } : null;
 }

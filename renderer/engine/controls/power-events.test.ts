@@ -1,0 +1,35 @@
+import { expect, it, vi } from "vitest";
+import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
+import { beginRecording, recordingLifecycle } from "../state/runtime-state.ts";
+import { createVoiceRecording } from "../state/voice-recording.ts";
+import { handleEnginePowerEvent } from "./power-events.ts";
+
+vi.mock("./runtime-actions.ts", () => ({
+  cancelQuickRecording: () => recordingLifecycle.release(),
+  startWakePrewarm: vi.fn(),
+}));
+
+it.each([
+  { spokenMs: 5000, toasts: 1 },
+  // Too short to be kept.
+  { spokenMs: 500, toasts: 0 },
+])("tells once after a sleep what became of $spokenMs ms of speech", ({ spokenMs, toasts }) => {
+  const showDesktopNotification = vi.fn(async () => ({ success: true }));
+  vi.stubGlobal("api", {
+    showDesktopNotification,
+    setIndicatorState: vi.fn(),
+    resetSystemAudioDucking: async () => {},
+    getLatestMeetingDraft: async () => null,
+  } as unknown as PageBridge);
+  const recording = createVoiceRecording({ task: "dictation" });
+  Object.assign(recording, { requestId: "a", startedAtMs: Date.now() - spokenMs });
+  beginRecording(recording);
+  recordingLifecycle.markRecording();
+  for (const type of ["suspend", "resume", "suspend", "resume"] as const) {
+    handleEnginePowerEvent({ type });
+  }
+  expect(showDesktopNotification).toHaveBeenCalledTimes(toasts);
+  const action = { kind: "retry", label: "Retry", requestId: "a" };
+  if (toasts)
+    expect(showDesktopNotification).toHaveBeenCalledWith(expect.objectContaining({ action }));
+});
