@@ -173,8 +173,8 @@ export function createTranscriptionControlActions({
       cancelPreparingStart();
       return true;
     }
-    // The recorder drains what it heard before it reports its end, which can take long. A second
-    // stop in that time must neither stop it twice nor turn a cancel back into a delivery.
+    // Until the recorder reports its end, a second stop must neither stop it twice nor turn a cancel
+    // back into a delivery.
     const isAlreadyStopping = Number.isFinite(state.pendingStopRequestedAtMs);
     if (isAlreadyStopping && intent !== "cancel") return true;
     recordingLifecycle.setStopIntent(intent);
