@@ -48,8 +48,18 @@ async function send(request: Request): Promise<Answer> {
   return { head, body: Readable.from(readBody(head.body, request.signal), { objectMode: false }) };
 }
 
+/** What each origin asked to be reminded of. */
+const cookies = new Map<string, string>();
+
 async function fetchAsShell(input: string | Request, init?: RequestInit): Promise<Response> {
-  const { head, body } = await send(new Request(input, init));
+  const request = new Request(input, init);
+  const { origin } = new URL(request.url);
+  const keepsCookies = request.credentials !== "omit";
+  const cookie = keepsCookies && cookies.get(origin);
+  if (cookie) request.headers.append("cookie", cookie);
+  const { head, body } = await send(request);
+  const [news] = head.headers.getSetCookie();
+  if (keepsCookies && news) cookies.set(origin, news.replace(/;.*/, ""));
   return new Response(body && (Readable.toWeb(body) as ReadableStream<Uint8Array>), head);
 }
 

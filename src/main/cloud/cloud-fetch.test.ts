@@ -59,6 +59,16 @@ test("only the cloud service learns what client this is", async () => {
   expect(identity(stranger.requests[0])).toEqual([]);
 });
 
+test("nothing of one account is kept for the next", async () => {
+  const service = await serve(() => 200, { "set-cookie": "account=ann; Path=/" });
+  await electronNetFetch(service.address);
+  await electronNetFetch(service.address);
+  for (const { headers } of service.requests) {
+    expect(headers).toMatchObject({ "cache-control": "no-cache" });
+    expect(headers.cookie).toBeUndefined();
+  }
+});
+
 test("a client called too old starts nothing new, but finishes what runs", async () => {
   cloudStatus = 426;
   await electronNetFetch(`${cloud.address}/v1/preferences`);

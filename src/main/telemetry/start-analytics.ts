@@ -1,10 +1,11 @@
 import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
-import { app, net } from "electron";
+import { app } from "electron";
 import type { PublicAuthState } from "../../shared/cloud/account.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
+import { electronNetFetch } from "../cloud/cloud-fetch.ts";
 import { shouldStartMinimizedAtLaunch } from "../settings/windows-startup.ts";
 import { type AnalyticsClient, createAnalytics } from "./analytics-client.ts";
 import { resolveAnalyticsConfig } from "./analytics-config.ts";
@@ -37,7 +38,7 @@ export function startAnalytics(config: AppConfig): AnalyticsClient | null {
       host,
       userDataPath,
       getInstallationId: installationId.get,
-      fetchImpl: (address, init) => net.fetch(address, init),
+      fetchImpl: electronNetFetch,
       isAllowed: () => !isOptedOut,
       superProperties: {
         app: "tovrin_desktop",
