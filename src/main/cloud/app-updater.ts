@@ -78,6 +78,8 @@ export function createAppUpdater({
   let isStarted = false;
   let lastCheckAtMs = 0;
   let checkTimer: NodeJS.Timeout | null = null;
+  /** Held, because one that nobody holds no longer hears its click. */
+  let announcement: Notification | null = null;
 
   function change(patch: Partial<AppUpdateState>): void {
     const next = { ...state, ...patch };
@@ -130,9 +132,10 @@ export function createAppUpdater({
   function announce(version: string): void {
     if (!Notification.isSupported()) return;
     const body = `Version ${version} is ready to install.`;
-    const notification = new Notification({ title: "Tovrin update", body });
-    notification.on("click", () => openSettings("app-update-notification"));
-    notification.show();
+    announcement?.close();
+    announcement = new Notification({ title: "Tovrin update", body });
+    announcement.on("click", () => openSettings("app-update-notification"));
+    announcement.show();
   }
 
   function openSettings(source: string): void {
