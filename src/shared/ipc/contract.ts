@@ -466,8 +466,8 @@ export const IPC_CONTRACT = Object.freeze({
     to.engine,
     rule.isMeetingEntryRequest,
   ),
-  "meeting-transcript": send<[MeetingTranscriptChange]>(to.engine, rule.isMeetingEntryRequest),
-  "meeting-transcript-changed": event<MeetingTranscriptChange>(to.main, rule.isMeetingEntryRequest),
+  "meeting-transcript": send<[MeetingTranscriptChange]>(to.engine, rule.isTranscriptChange),
+  "meeting-transcript-changed": event<MeetingTranscriptChange>(to.main, rule.isTranscriptChange),
   "meeting-transcript-get": invoke<[], MeetingTranscriptChange>(to.main, rule.noArgs),
   "cleanup-local-text": invoke<
     [{ text: string }],
@@ -487,7 +487,7 @@ export const IPC_CONTRACT = Object.freeze({
   ),
   "meeting-draft-extend": invoke<[MeetingDraftExtension], OperationResult>(
     to.engine,
-    rule.isMeetingEntryRequest,
+    rule.isMeetingDraftExtension,
   ),
   "meeting-draft-get-latest": invoke<[], MeetingDraftLatestResult>(to.engine, rule.noArgs),
   "meeting-draft-finalize": invoke<[MeetingFinalizePayload], MeetingFinalizeResult>(

@@ -106,8 +106,11 @@ const recordOfOnly = (fields: Record<string, Test>): ArgumentsValidator =>
       isBoundedRecord(value) && hasOnly(value, Object.keys(fields)) && hasFields(value, fields),
   );
 
-const recordWithin = (limits: IpcValueLimits): ArgumentsValidator =>
-  one((value) => isRecord(value) && isBoundedValue(value, 0, limits));
+const recordWithin = (
+  limits: IpcValueLimits,
+  fields: Record<string, Test> = {},
+): ArgumentsValidator =>
+  one((value) => isRecord(value) && isBoundedValue(value, 0, limits) && hasFields(value, fields));
 
 export const noArgs: ArgumentsValidator = (args) => args.length === 0;
 export const optionalRecord = optional(isBoundedRecord);
@@ -133,6 +136,17 @@ export const boundedArgs: ArgumentsValidator = (args) => {
 export const isRichMediaRecordRequest = recordWithin(RICH_MEDIA_VALUE_LIMITS);
 export const isEngineStateRecord = recordWithin(TRANSCRIPT_VALUE_LIMITS);
 export const isMeetingEntryRequest = recordWithin(TRANSCRIPT_VALUE_LIMITS);
+
+/** What is new in a transcript says where it goes: without that, the rest of it would be wrong. */
+const newUtterances = { keptCount: isCount, utterances: Array.isArray };
+export const isMeetingDraftExtension = recordWithin(TRANSCRIPT_VALUE_LIMITS, {
+  requestId: isFilledText,
+  ...newUtterances,
+});
+export const isTranscriptChange = recordWithin(TRANSCRIPT_VALUE_LIMITS, {
+  ...newUtterances,
+  provisionalUtterances: Array.isArray,
+});
 
 export const isEngineCommandRecord = one(
   (value) => isRichMediaBoundedRecord(value) && isBoundedText(value.name),
@@ -301,13 +315,10 @@ export const isCloudMeetingAudioRequest = one(
 export const isCaptureModeRequest = recordWith({ captureMode: isCaptureMode });
 export const isMeetingIdentifySpeakersRequest = recordWith({ identifySpeakers: isBoolean });
 
-export const isMeetingDebugAudioRequest = one(
-  (value) =>
-    isRecord(value) &&
-    isBoundedValue(value, 0, MEETING_DEBUG_AUDIO_VALUE_LIMITS) &&
-    isBoundedBinary(value.wavBuffer, MEETING_DEBUG_AUDIO_VALUE_LIMITS) &&
-    isFiniteNumber(value.startedAtMs),
-);
+export const isMeetingDebugAudioRequest = recordWithin(MEETING_DEBUG_AUDIO_VALUE_LIMITS, {
+  wavBuffer: (value) => isBoundedBinary(value, MEETING_DEBUG_AUDIO_VALUE_LIMITS),
+  startedAtMs: isFiniteNumber,
+});
 
 export const isRealtimeAsrStartRequest = recordWith({
   sessionId: isFilledText,
