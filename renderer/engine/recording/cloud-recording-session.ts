@@ -255,6 +255,7 @@ async function replaceLiveAnswer(
     recording.cloudSession = Promise.resolve({ ...session, attemptKind: "fallback" });
     return null;
   } catch (refusal) {
+    if (recording.signal.aborted) throw refusal;
     // The service refuses an upload when its answer is out already, and only got lost on the way.
     // Where nothing gets through, waiting for the network can take long.
     setStatus("Reconnecting...", "processing");
