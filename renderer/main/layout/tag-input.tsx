@@ -32,6 +32,12 @@ export function TagInput({
   const input = useRef<HTMLInputElement>(null);
   const words = splitWords(value);
   const change = (next: string[]) => onChange(next.join(", "));
+  const addTyped = () => {
+    const known = new Set(words.map((word) => word.toLowerCase()));
+    const added = splitWords(typed).filter((word) => !known.has(word.toLowerCase()));
+    if (added.length > 0) change([...words, ...added]);
+    setTyped("");
+  };
 
   const onKeyDown = (event: KeyboardEvent) => {
     // An Enter that ends a composition chooses characters; the word is not finished with it.
@@ -39,11 +45,7 @@ export function TagInput({
     if (event.key === "Backspace" && !typed && words.length > 0) change(words.slice(0, -1));
     if (event.key !== "Enter" && event.key !== ",") return;
     event.preventDefault();
-    const word = typed.trim();
-    const isKnown = words.some((known) => known.toLowerCase() === word.toLowerCase());
-    if (!word || isKnown) return;
-    change([...words, word]);
-    setTyped("");
+    addTyped();
   };
 
   return (
@@ -90,6 +92,8 @@ export function TagInput({
           className="h-6 min-w-24 flex-1 bg-transparent px-1.5 outline-none placeholder:text-muted-foreground"
           onChange={(event) => setTyped(event.target.value)}
           onKeyDown={onKeyDown}
+          // Also without Enter, unless the user only looks something up in another program.
+          onBlur={({ target }) => target !== document.activeElement && addTyped()}
         />
       </div>
       {helperText && <HintText>{helperText}</HintText>}
