@@ -81,6 +81,25 @@ it("keeps a change that is taken back while it is being saved", async () => {
   expect(page()).toMatchObject({ appSettings: { playStartSound: true }, appSettingsDirty: true });
 });
 
+it("lets the user go on while it saves, and shows what was saved to whoever discards too late", async () => {
+  const { controller, requests } = startSettings();
+  controller.updateDraft("app", { playStartSound: false });
+  expect(controller.wouldLoseChanges("app")).toBe(true);
+  const save = controller.save("app");
+  expect(controller.wouldLoseChanges("app")).toBe(false);
+  await turn();
+  expect(controller.wouldLoseChanges("app")).toBe(false);
+  controller.updateDraft("app", { playStopSound: false });
+  expect(controller.wouldLoseChanges("app")).toBe(true);
+  controller.discard("app");
+  requests[0]?.answer();
+  await save;
+  expect(page()).toMatchObject({
+    appSettings: { playStartSound: false, playStopSound: true },
+    appSettingsDirty: false,
+  });
+});
+
 it("lets settings from elsewhere reach what the user has not touched, also during a save", async () => {
   const { controller, requests, pushFromElsewhere } = startSettings();
   controller.updateDraft("app", { playStartSound: false });

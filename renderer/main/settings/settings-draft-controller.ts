@@ -92,7 +92,10 @@ export function createSettingsDraftController(sections: Sections) {
       console.warn(`[settings] Discard ignored for "${key}": settings are not hydrated yet.`);
       return;
     }
-    show(key, sectionOf(key).project(saved));
+    const draft = sectionOf(key).project(saved);
+    // It is too late to call a save back: its answer then is what there is to show.
+    if (key === inFlight?.key) inFlight.sent = draft;
+    show(key, draft);
     setStatus(key, NO_STATUS);
   }
 
@@ -171,6 +174,11 @@ export function createSettingsDraftController(sections: Sections) {
       enqueue(() => runReset(SETTINGS_DRAFT_SECTIONS, "all settings reset", action)),
     setStatus,
     getDirtySections: () => SETTINGS_DRAFT_SECTIONS.filter(isDirty),
+    /** Whether there is something to ask about: not what is on its way to be saved. */
+    wouldLoseChanges: (key: SettingsDraftSection): boolean =>
+      isDirty(key) &&
+      !waitingSaves.has(key) &&
+      !(key === inFlight?.key && isSameSetting(getDraft(key), inFlight.sent)),
   };
 }
 

@@ -17,7 +17,8 @@ export function useSettingsPageSwitch(isActive: boolean) {
   const show = mainViewStore.getState().setActiveSettingsSection;
 
   const select = (target: SettingsSectionId): boolean => {
-    if (isActive && isDirty && target !== page) {
+    const isAsked = isActive && section && settingsDraftController.wouldLoseChanges(section);
+    if (isAsked && target !== page) {
       setPendingPage(target);
       return false;
     }

@@ -5,7 +5,7 @@ import { type MainViewId, mainViewStore } from "../state/main-view-store.ts";
 
 function getUnsavedSection(): SettingsDraftSection | null {
   const section = DRAFT_SECTION_OF_PAGE[mainViewStore.getState().activeSettingsSection];
-  return section && settingsDraftController.getDirtySections().includes(section) ? section : null;
+  return section && settingsDraftController.wouldLoseChanges(section) ? section : null;
 }
 
 export function wouldLoseSettings(nextTab: MainViewId): boolean {
