@@ -78,6 +78,18 @@ it("leads a new user from the welcome screen through both practices to the tabs,
   await delay(SPEAKING_MS);
   await desktop.keyUp("super", "ctrl");
   expect(await practised()).toMatch(/ten minutes late/i);
+  const isTaken = await tovrin.inPage<boolean>(
+    "main",
+    `(() => {
+      const field = document.querySelector("textarea");
+      const clipboardData = new DataTransfer();
+      clipboardData.setData("text", field.value + " ");
+      return field.dispatchEvent(
+        new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
+      );
+    })()`,
+  );
+  expect(isTaken, "pasted a second time").toBe(false);
   await press("Continue");
 
   await seesText("Reply with AI");

@@ -7,6 +7,9 @@ export const ALLOW_BLUR = { "data-onboarding-allow-blur": "true" };
 
 const FOCUS_DELAY_MS = 30;
 
+/** What two texts have in common when only their spaces, capitals or periods differ. */
+const lettersOf = (text: string) => text.toLowerCase().replaceAll(/[^\p{L}\p{N}]/gu, "");
+
 interface PracticeFieldProps {
   label: string;
   value: string;
@@ -43,6 +46,11 @@ export function PracticeField({ label, value, onChange, isWaiting, trailing }: P
         className="field-sizing-content max-h-48 min-h-24 resize-none border-0 bg-transparent focus-visible:ring-0"
         value={value}
         onChange={({ target }) => onChange(target.value)}
+        // The result may be shown before it is pasted, and would then stand there twice.
+        onPaste={(event) => {
+          const pasted = event.clipboardData.getData("text");
+          if (lettersOf(pasted) === lettersOf(value)) event.preventDefault();
+        }}
         onFocus={() => setFocused(true)}
         onBlur={({ relatedTarget }) => {
           setFocused(false);
