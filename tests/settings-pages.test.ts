@@ -121,6 +121,27 @@ it("keeps the focus where the user works", async () => {
   await page.close();
 });
 
+it("takes a custom word without Enter too, and says which rule can't work", async () => {
+  const page = await openSettings();
+  await open(page, "text-cleanup");
+  await page.getByRole("textbox", { name: "Custom words" }).fill("Zephyrine, tovrin, Ypsilanti");
+  await page.getByRole("textbox", { name: "Other instructions" }).fill("a".repeat(2001));
+  const words = page.getByRole("button", { name: /^Remove / });
+  expect(await words.count()).toBe(3);
+  await page.getByText("You have unsaved changes").waitFor({ state: "detached" });
+  expect(await page.getByText("Shorten this text").count()).toBe(2);
+  await page.getByRole("textbox", { name: "Other instructions" }).fill("");
+  await page.getByText("You have unsaved changes").waitFor();
+
+  await page.getByRole("button", { name: "Replace rules (40)" }).click();
+  const pattern = page.getByRole("textbox", { name: "Pattern" }).first();
+  await pattern.fill("C++");
+  await page.getByText("This matches nothing.").waitFor();
+  await pattern.fill("C\\+\\+");
+  await page.getByText("This matches nothing.").waitFor({ state: "detached" });
+  await page.close();
+});
+
 it("leads from a blocked save to the download that it waits for, and back to what is saved", async () => {
   const page = await openSettings();
   await open(page, "transcription");
@@ -136,7 +157,10 @@ it("leads from a blocked save to the download that it waits for, and back to wha
     "saveAudioTranscriptionSettings",
   );
 
-  await page.getByRole("combobox", { name: "Dictation model" }).selectOption({ index: 1 });
+  await page.getByRole("combobox", { name: "Language", exact: true }).selectOption("German");
+  await page.getByRole("button", { name: "multilingual dictation model" }).click();
+  await page.locator("#local-transcription-model-select:focus").selectOption({ index: 1 });
+  await page.getByText("above to switch Dictation to Local.").waitFor();
   await page.getByRole("button", { name: "Discard" }).click();
   await download.waitFor();
   expect(await page.getByRole("combobox", { name: "Dictation model" }).inputValue()).toBe(

@@ -21,6 +21,15 @@ const COLUMNS = "sm:grid-cols-[1.3fr_1fr_5rem_10.5rem_2rem]";
 const getRules = () => useSettingsUiStore.getState().cleanupSettings.replaceRules;
 const setRules = (replaceRules: CleanupEditorRow[]) => changeSettings("cleanup", { replaceRules });
 
+/** A rule that is none is passed over in every dictation, without a word. */
+function isPattern(text: string): boolean {
+  try {
+    return Boolean(new RegExp(text));
+  } catch {
+    return false;
+  }
+}
+
 interface RuleRowProps {
   rule: CleanupEditorRow;
   index: number;
@@ -37,6 +46,7 @@ const RuleRow = memo(function RuleRow({ rule, index, addButton }: RuleRowProps) 
     if (index === rules.length - 1) addButton.current?.focus();
     setRules(rules.toSpliced(index, 1));
   };
+  const isFaulty = !isPattern(rule.pattern);
   return (
     <li className={`grid items-center gap-2 py-2 ${COLUMNS}`}>
       <Input
@@ -44,6 +54,7 @@ const RuleRow = memo(function RuleRow({ rule, index, addButton }: RuleRowProps) 
         placeholder="text or regex"
         title="Type text or regex. You can also enter – or — directly."
         className="font-mono"
+        aria-invalid={isFaulty}
         value={rule.pattern}
         onChange={({ target }) => onChange({ pattern: target.value })}
       />
@@ -83,6 +94,11 @@ const RuleRow = memo(function RuleRow({ rule, index, addButton }: RuleRowProps) 
       >
         <Trash2 />
       </IconActionButton>
+      {isFaulty && (
+        <p role="status" className="col-span-full text-destructive text-sm">
+          {"This matches nothing. Put a \\ before each + * ? ( ) [ ] that means itself."}
+        </p>
+      )}
     </li>
   );
 });

@@ -1,11 +1,12 @@
+import type { UserContext } from "../../../../src/shared/settings/app-config.ts";
 import { Field } from "../../../ui/field.tsx";
 import { Textarea } from "../../../ui/textarea.tsx";
-import { isTooLong, type PROFILE_FIELDS, TOO_LONG_MESSAGE } from "../profile-limits.ts";
+import { isTooLong, TOO_LONG_MESSAGE } from "../long-text-limit.ts";
 import { ResettablePage, type ResettablePageProps } from "../resettable-page.tsx";
 import { useSettingsSection } from "../use-settings-section.ts";
 
 const FIELDS: readonly {
-  name: (typeof PROFILE_FIELDS)[number];
+  name: keyof UserContext;
   label: string;
   description: string;
   placeholder: string;

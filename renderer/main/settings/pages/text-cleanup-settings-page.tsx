@@ -1,13 +1,16 @@
 import { Textarea } from "../../../ui/textarea.tsx";
 import { SettingsCard } from "../../layout/settings-card.tsx";
 import { SettingsRow } from "../../layout/settings-row.tsx";
+import { StatusLine } from "../../layout/status-line.tsx";
 import { TagInput } from "../../layout/tag-input.tsx";
+import { isTooLong, TOO_LONG_MESSAGE } from "../long-text-limit.ts";
 import { ReplaceRulesEditor } from "../replace-rules-editor.tsx";
 import { ResettablePage, type ResettablePageProps } from "../resettable-page.tsx";
 import { useSettingsSection } from "../use-settings-section.ts";
 
 export function TextCleanupSettingsPage(page: ResettablePageProps) {
   const { draft, change } = useSettingsSection("cleanup");
+  const isLong = isTooLong(draft.otherInstructions);
   return (
     <ResettablePage
       {...page}
@@ -37,12 +40,15 @@ export function TextCleanupSettingsPage(page: ResettablePageProps) {
         description="Extra cleanup rules Tovrin should follow when it cleans dictated text."
       >
         <Textarea
+          id="cleanup-other-instructions"
           rows={5}
           aria-label="Other instructions"
           placeholder="e.g., Keep product names in title case and preserve markdown bullets."
+          aria-invalid={isLong}
           value={draft.otherInstructions}
           onChange={({ target }) => change({ otherInstructions: target.value })}
         />
+        <StatusLine message={isLong ? TOO_LONG_MESSAGE : ""} isError />
       </SettingsCard>
       <SettingsCard
         title="Replace rules"

@@ -16,12 +16,15 @@ function allowedMode(mode: TranscriptionSettingsDraft["mode"]) {
   return getRuntimeAuthState().entitlements.cloudAccess ? mode : "local";
 }
 
-async function checkLocalSetup(draft: TranscriptionSettingsDraft): Promise<void> {
+/** Whether the chosen model, once it is here, can write down the chosen languages. */
+export function knowsLanguages(draft: TranscriptionSettingsDraft): boolean {
   const isEnglish =
     draft.transcriptionLanguage === "en" && !draft.transcriptionLanguageHints.length;
-  if (draft.localModel === LOCAL_DICTATION_MODEL_IDS.english && !isEnglish) {
-    throw new Error(ENGLISH_ONLY_MESSAGE);
-  }
+  return isEnglish || draft.localModel !== LOCAL_DICTATION_MODEL_IDS.english;
+}
+
+async function checkLocalSetup(draft: TranscriptionSettingsDraft): Promise<void> {
+  if (!knowsLanguages(draft)) throw new Error(ENGLISH_ONLY_MESSAGE);
   const status = await bridge().getLocalTranscriptionModelStatus(draft.localModel);
   if (!status.downloaded) {
     throw new Error("Selected local dictation model is not downloaded. Download it first.");
