@@ -12,8 +12,7 @@ export interface RendererRecoveryOptions {
 interface RendererSurfaceSupervisorOptions {
   name: string;
   recover: (reason: string, options: RendererRecoveryOptions) => Promise<RendererRecoveryResult>;
-  isStableResult?: (result: RendererRecoveryResult) => boolean;
-  now?: () => number;
+  isStableResult: (result: RendererRecoveryResult) => boolean;
 }
 
 export type RendererSurfaceSupervisor = ReturnType<typeof createRendererSurfaceSupervisor>;
@@ -22,15 +21,14 @@ export type RendererSurfaceSupervisor = ReturnType<typeof createRendererSurfaceS
 export function createRendererSurfaceSupervisor({
   name,
   recover,
-  isStableResult = () => false,
-  now = Date.now,
+  isStableResult,
 }: RendererSurfaceSupervisorOptions) {
   let inFlight: Promise<RendererRecoveryResult> | null = null;
   let recoveryCycles = 0;
   let circuitOpenedAtMs = 0;
 
   const isCircuitOpen = () =>
-    recoveryCycles >= MAX_RECOVERY_CYCLES && now() - circuitOpenedAtMs < CIRCUIT_COOLDOWN_MS;
+    recoveryCycles >= MAX_RECOVERY_CYCLES && Date.now() - circuitOpenedAtMs < CIRCUIT_COOLDOWN_MS;
   const markStable = () => {
     recoveryCycles = 0;
     circuitOpenedAtMs = 0;
@@ -50,7 +48,7 @@ export function createRendererSurfaceSupervisor({
     }
     if (recoveryCycles >= MAX_RECOVERY_CYCLES) markStable();
     recoveryCycles += 1;
-    if (recoveryCycles >= MAX_RECOVERY_CYCLES) circuitOpenedAtMs = now();
+    if (recoveryCycles >= MAX_RECOVERY_CYCLES) circuitOpenedAtMs = Date.now();
     try {
       const result = await recover(reason, options);
       if (isStableResult(result)) markStable();
@@ -77,11 +75,6 @@ export function createRendererSurfaceSupervisor({
       return inFlight;
     },
     markStable,
-    snapshot: () => ({
-      name,
-      recoveryCycles,
-      recovering: inFlight !== null,
-      circuitOpen: isCircuitOpen(),
-    }),
+    isRecovering: () => inFlight !== null,
   };
 }

@@ -85,13 +85,12 @@ async function attemptReload(
     });
   };
   // A page without a process never answers, and each wait for one takes seconds.
-  let loseProcess = () => {};
-  const processLost = new Promise<never>((_resolve, reject) => {
-    loseProcess = () => reject(new Error(`${label} renderer process ended while it loaded.`));
-  });
+  const processLost = Promise.withResolvers<never>();
+  const loseProcess = () =>
+    processLost.reject(new Error(`${label} renderer process ended while it loaded.`));
   page.once("render-process-gone", loseProcess);
   try {
-    await withRendererRecoveryTimeout(Promise.race([loadAndConfirm(), processLost]), {
+    await withRendererRecoveryTimeout(Promise.race([loadAndConfirm(), processLost.promise]), {
       timeoutMs: WAKE_RENDERER_RELOAD_ATTEMPT_TIMEOUT_MS,
       message: `${label} renderer reload timed out.`,
       onTimeout: () => {
@@ -306,7 +305,7 @@ export function attachDevRendererLoadRecovery(window: BrowserWindow, label: Rend
 
   // A recovery under way answers for the failures that its own load causes.
   const mayReload = () =>
-    !window.isDestroyed() && !windowState.appQuitting && !supervisor.snapshot().recovering;
+    !window.isDestroyed() && !windowState.appQuitting && !supervisor.isRecovering();
   const reload = async (reason: string) => {
     reloadTimer = null;
     if (!mayReload()) return;

@@ -17,7 +17,7 @@ export async function endEngineWhenItHangs(window: BrowserWindow): Promise<void>
     const { reason } = await requestRendererHealth(window, "engine");
     if (window.isDestroyed()) return;
     const isLookedAfter =
-      window.webContents.isLoading() || getRendererSupervisor("engine").snapshot().recovering;
+      window.webContents.isLoading() || getRendererSupervisor("engine").isRecovering();
     const isSilent = reason === "timeout" && !isLookedAfter;
     if (isSilent && wasSilent) {
       console.error("[engine] the page hangs; ending its process");
