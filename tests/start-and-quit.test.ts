@@ -177,6 +177,7 @@ it("says that it can't read its settings, quits, and leaves them alone", async (
   const run = start({ home });
   expect(await run.exited).toBe(0);
   await run.waitForLine("Failed to load desktop config: Invalid JSON in config.json:");
+  await run.waitForLine("Tovrin can't start: Invalid JSON in config.json:");
   expect(stagesOf(run)).toEqual(["main-module-loaded", "app-ready"]);
   await run.stop();
   expect(read()).toBe(text);

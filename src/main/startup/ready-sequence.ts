@@ -1,5 +1,5 @@
 import path from "node:path";
-import { app, powerMonitor, screen } from "electron";
+import { app, dialog, powerMonitor, screen } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import { getApplicationName } from "../../shared/settings/config-normalize.ts";
@@ -28,7 +28,11 @@ import type { AnalyticsClient } from "../telemetry/analytics-client.ts";
 import { createEngineAnalyticsObserver } from "../telemetry/engine-observer.ts";
 import { getAnalyticsPersonProperties, startAnalytics } from "../telemetry/start-analytics.ts";
 import { createEngineWindow } from "../windows/engine-window.ts";
-import { createMainWindow, navigateMainWindowToSettings } from "../windows/main-window.ts";
+import {
+  createMainWindow,
+  navigateMainWindowToSettings,
+  showMainWindow,
+} from "../windows/main-window.ts";
 import { createTray } from "../windows/tray.ts";
 import { createHandlerContext } from "./create-handler-context.ts";
 import { isSmokeRun } from "./development-folders.ts";
@@ -46,12 +50,21 @@ function nameApplication(): void {
   if (app.getName() !== PACKAGED_APP_NAME) app.setName(PACKAGED_APP_NAME);
 }
 
+/** There is no window yet that could say why nothing comes up. */
+function quitWithReason(reason: string, advice: string): void {
+  dialog.showErrorBox("Tovrin can't start", `${reason}\n\n${advice}`);
+  app.quit();
+}
+
 /** Null when the settings cannot be read: nothing may run, or save, on guesses. */
 function loadSettings(): LoadedConfig | null {
   try {
     return loadConfig();
   } catch (error) {
-    console.error("Failed to load desktop config:", errorMessage(error));
+    const reason = errorMessage(error);
+    console.error("Failed to load desktop config:", reason);
+    const folder = app.getPath("userData");
+    quitWithReason(reason, `Rename the file to start with new settings. It is in ${folder}`);
     return null;
   }
 }
@@ -110,10 +123,7 @@ function bootstrap(): void {
   setIpcRegistry(registry);
   const { config: runtimePolicy } = loadAdminConfig();
   const settings = loadSettings();
-  if (!settings) {
-    app.quit();
-    return;
-  }
+  if (!settings) return;
 
   const liveSettings = createLiveSettings(settings.config, (previous, next, redo) =>
     followSettings(context, previous, next, redo),
@@ -192,7 +202,8 @@ export function runReadySequence(): void {
   try {
     bootstrap();
   } catch (error) {
-    console.error("Failed to bootstrap desktop app:", errorMessage(error));
-    app.quit();
+    const reason = errorMessage(error);
+    console.error("Failed to bootstrap desktop app:", reason);
+    quitWithReason(reason, "Try again. If that doesn't help, restart the computer.");
   }
 }
