@@ -15,7 +15,7 @@ export async function startSignedInCloud(tier: "free" | "pro" = "free") {
   const runtimePolicy = runtimePolicyFor(cloud);
   const auth = createAuthManager({
     runtimePolicy,
-    getMainWindow: () => null,
+    showMainWindow: () => {},
     onAuthStateChanged: () => {},
   });
   await auth.signIn();

@@ -21,7 +21,7 @@ function startManager(): AuthManager {
   const onAuthStateChanged = (state: PublicAuthState) => void states.push(state);
   return createAuthManager({
     runtimePolicy: runtimePolicyFor(cloud),
-    getMainWindow: () => null,
+    showMainWindow: () => {},
     onAuthStateChanged,
   });
 }

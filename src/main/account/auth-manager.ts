@@ -1,5 +1,5 @@
 import path from "node:path";
-import { app, type BrowserWindow, safeStorage, shell } from "electron";
+import { app, safeStorage, shell } from "electron";
 import {
   type AccountProfile,
   type AccountTier,
@@ -40,11 +40,12 @@ export type AuthManager = ReturnType<typeof createAuthManager>;
 
 export function createAuthManager({
   runtimePolicy,
-  getMainWindow,
+  showMainWindow,
   onAuthStateChanged,
 }: {
   runtimePolicy: RuntimePolicy;
-  getMainWindow: () => BrowserWindow | null;
+  /** Called after a sign-in: the browser is still in front. */
+  showMainWindow: () => void;
   onAuthStateChanged: (state: PublicAuthState) => void;
 }) {
   const service = createAccountService(runtimePolicy);
@@ -201,7 +202,7 @@ export function createAuthManager({
       listener.stop();
     }
     const state = await refresh({ force: true });
-    showMainWindow(getMainWindow());
+    showMainWindow();
     return state;
   }
 
@@ -305,13 +306,6 @@ function entitlementsOf(
 
 function isUnauthorized(error: unknown): boolean {
   return error instanceof AccountServiceError && isUnauthorizedHttpStatus(error.status);
-}
-
-function showMainWindow(window: BrowserWindow | null): void {
-  if (!window || window.isDestroyed()) return;
-  if (window.isMinimized()) window.restore();
-  window.show();
-  window.focus();
 }
 
 function isoOrNull(timeMs: number | null | undefined): string | null {

@@ -1,4 +1,3 @@
-import type { BrowserWindow } from "electron";
 import type {
   AccountUsageStats,
   EntitlementKey,
@@ -40,7 +39,6 @@ export type CloudAuthFreshness = {
  * read them while serving a request, when all modules are registered.
  */
 export type IpcHandlerContext = {
-  getMainWindow: () => BrowserWindow | null;
   /** The live tree itself, not a copy: saves compare it by identity. */
   getConfig: () => AppConfig;
   setConfig: (next: AppConfig, options?: SetConfigOptions) => void;

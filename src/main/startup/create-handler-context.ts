@@ -14,7 +14,6 @@ import {
 } from "../overlay/startup-hotkey-toast.ts";
 import type { AccountPreferences } from "../settings/account-preferences.ts";
 import type { LiveSettings } from "../settings/live-settings.ts";
-import { getMainWindow } from "../surfaces/window-state.ts";
 import type { AnalyticsClient } from "../telemetry/analytics-client.ts";
 import { trackSettingChanges } from "../telemetry/setting-changes.ts";
 import type { StartupBackgroundCoordinator } from "./background-coordinator.ts";
@@ -63,7 +62,6 @@ export function createHandlerContext({
   }
 
   return {
-    getMainWindow,
     getConfig: liveSettings.getConfig,
     setConfig(next, options) {
       const previous = liveSettings.getConfig();

@@ -133,7 +133,7 @@ function bootstrap(): void {
   running.analytics = analytics;
   const authManager = createAuthManager({
     runtimePolicy,
-    getMainWindow,
+    showMainWindow,
     onAuthStateChanged: (authState) => accountPreferences.handleAuthStateChanged(authState),
   });
   const accountPreferences = createAccountPreferences({
