@@ -1,4 +1,6 @@
+import { RUNTIME_POLICY } from "../app/runtime-policy.ts";
 import { logStartup } from "../app/startup-log.ts";
+import { trustedRootsFor } from "../cloud/trusted-roots.ts";
 import { ensurePanelWindowWarm } from "../copilot-panel/panel-sessions.ts";
 import type { HistoryStore } from "../history/history-store.ts";
 import { localRealtimeWarmupCoordinator } from "../models/local-realtime-warmup.ts";
@@ -43,6 +45,8 @@ export function createStartupTasks({
       { name: "volume-after-kill", run: systemAudioDucking.restoreAfterKill },
     ],
     interactiveTasks: [
+      // The first dictation would wait for them otherwise.
+      { name: "trusted-roots", run: () => trustedRootsFor(RUNTIME_POLICY.cloud.baseUrl) },
       {
         name: "copilot-panel",
         run: () => {
