@@ -7,7 +7,9 @@ const FFMPEG_PACKAGE = "@ffmpeg-installer/ffmpeg";
 
 function pathFromPackage(): string {
   try {
-    return createRequire(import.meta.url)(FFMPEG_PACKAGE).path;
+    const { path } = createRequire(import.meta.url)(FFMPEG_PACKAGE);
+    // The package names it inside the archive, from where the shell reads files, but starts none.
+    return path.replace(/app\.asar(?=[\\/])/, "app.asar.unpacked");
   } catch {
     return "";
   }
