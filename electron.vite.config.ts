@@ -16,10 +16,12 @@ function applicationFolder(): Plugin {
     name: "tovrin:application-folder",
     apply: "build",
     closeBundle() {
-      const { name, productName, version, type } = JSON.parse(
+      const { name, productName, version, type, dependencies } = JSON.parse(
         readFileSync(join(ROOT, "package.json"), "utf8"),
       );
-      const manifest = { name, productName, version, type, main: "./src/main/main.js" };
+      const main = "./src/main/main.js";
+      // Whoever packs the folder installs what the controller loads beside its own code.
+      const manifest = { name, productName, version, type, main, dependencies };
       mkdirSync(APP_FOLDER, { recursive: true });
       writeFileSync(join(APP_FOLDER, "package.json"), `${JSON.stringify(manifest, null, 2)}\n`);
       if (existsSync(join(ROOT, "assets"))) {
