@@ -52,7 +52,8 @@ function nameApplication(): void {
 
 /** There is no window yet that could say why nothing comes up. */
 function quitWithReason(reason: string, advice: string): void {
-  dialog.showErrorBox("Tovrin can't start", `${reason}\n\n${advice}`);
+  // It waits for a click, and nobody sits at a smoke run.
+  if (!isSmokeRun()) dialog.showErrorBox("Tovrin can't start", `${reason}\n\n${advice}`);
   app.quit();
 }
 
