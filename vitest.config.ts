@@ -14,12 +14,14 @@ export default defineConfig({
         },
       },
       {
-        // Whole-program tests share one display and one microphone file: one at a time.
         test: {
           name: "e2e",
           include: ["tests/**/*.test.ts"],
           environment: "node",
-          fileParallelism: false,
+          globalSetup: ["tests/harness/build-first.ts"],
+          // Each test file has a display, a sound card and a service of its own, but the processor is
+          // shared, and people speak in real time.
+          maxWorkers: "40%",
           testTimeout: 120_000,
           hookTimeout: 120_000,
         },

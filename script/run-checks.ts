@@ -39,10 +39,10 @@ function check(title: string, command: string, args: readonly string[]): void {
 }
 
 /** What each test file came to; null when there is no telling. */
-function runVitest(title: string, project: string, files: readonly string[]): Results | null {
+function runVitest(title: string, project: string, args: readonly string[]): Results | null {
   const report = join(reports, `${title}.json`);
   const reporters = ["--reporter=default", "--reporter=json", `--outputFile.json=${report}`];
-  const succeeded = run(title, "vitest", ["run", "--project", project, ...reporters, ...files]);
+  const succeeded = run(title, "vitest", ["run", "--project", project, ...reporters, ...args]);
   try {
     const { testResults } = JSON.parse(readFileSync(report, "utf8")) as Report;
     const results: Results = new Map(testResults.map((file) => [file.name, file]));
@@ -57,14 +57,18 @@ function runVitest(title: string, project: string, files: readonly string[]): Re
 
 /**
  * Many tests press real keys and speak to a real recogniser in real time: a machine that stops for a
- * moment costs them a word. So a few files that fail are repeated, and the log shows every run.
+ * moment costs them a word. So a few files that fail are repeated, one at a time, and the log shows
+ * every run.
  */
 function runTests(title: string, project: string): void {
   const results = runVitest(title, project, []);
   for (let repeat = 1; results && repeat <= MAX_REPEATS; repeat += 1) {
     const doubtful = [...results.values()].filter(isFailed).map(({ name }) => name);
     if (doubtful.length === 0 || doubtful.length > MAX_FILES_TO_REPEAT) break;
-    const again = runVitest(`${title}, repeat ${repeat}`, project, doubtful);
+    const again = runVitest(`${title}, repeat ${repeat}`, project, [
+      "--no-file-parallelism",
+      ...doubtful,
+    ]);
     for (const [name, file] of again ?? []) results.set(name, file);
   }
   if (!results) failed += 1;
