@@ -86,6 +86,7 @@ function advance(): void {
 
 function leave(): void {
   useSignedInOnboardingStore.getState().close();
+  setState({ isReplay: false });
   handleSelectTab("dictation");
 }
 

@@ -1,8 +1,10 @@
 import { beforeEach, expect, it, vi } from "vitest";
+import { signedOutAuthState } from "../../../src/shared/cloud/account.ts";
 import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { AppConfig, DeepPartial } from "../../../src/shared/settings/app-config.ts";
 import { DEFAULT_CONFIG } from "../../../src/shared/settings/config-defaults.ts";
 import { simplemerge } from "../../../src/shared/settings/simplemerge.ts";
+import { updateRuntimeField } from "../state/runtime-state.ts";
 import { createSettingsDraftController } from "./settings-draft-controller.ts";
 import { SETTINGS_SECTIONS } from "./settings-sections.ts";
 import { useSettingsUiStore } from "./settings-ui-store.ts";
@@ -118,6 +120,23 @@ it("lets settings from elsewhere reach what the user has not touched, also durin
     appSettings: { playStartSound: false, launchAtLogin: false },
     appSettingsDirty: false,
   });
+});
+
+it("takes a right that the account gets meanwhile for no change of the user", () => {
+  const { controller, pushFromElsewhere } = startSettings();
+  controller.updateDraft("transcription", { liveTranscriptPreviewMode: "off" });
+  expect(page().transcriptionSettings.mode).toBe("local");
+  const { entitlements, ...account } = signedOutAuthState();
+  updateRuntimeField("authState", {
+    ...account,
+    entitlements: { ...entitlements, cloudAccess: true },
+  });
+  pushFromElsewhere({});
+  expect(page().transcriptionSettings).toMatchObject({
+    mode: "cloud",
+    liveTranscriptPreviewMode: "off",
+  });
+  updateRuntimeField("authState", signedOutAuthState());
 });
 
 it("does not disturb a hotkey that is being recorded when the settings come without news", () => {

@@ -41,6 +41,8 @@ function readConfig(answer: Answer, action: "save" | "reset"): AppConfig {
  */
 export function createSettingsDraftController(sections: Sections) {
   let saved: AppConfig | null = null;
+  /** What each page was last told is saved. The account has a say in it, so it can't be asked again. */
+  const projections = new Map<SettingsDraftSection, unknown>();
   let queue: Promise<unknown> = Promise.resolve();
   let inFlight: SaveInFlight | null = null;
   /** Saves that have not begun: they will send the newest draft, so one of a section is enough. */
@@ -66,13 +68,12 @@ export function createSettingsDraftController(sections: Sections) {
 
   /** `answered` is the save that these settings answer. */
   function adopt(config: AppConfig, answered?: SaveInFlight): void {
-    const previous = saved;
     saved = config;
     for (const key of SETTINGS_DRAFT_SECTIONS) {
-      const section = sectionOf(key);
-      const next = section.project(config);
+      const next = sectionOf(key).project(config);
       const isAnswered = key === answered?.key;
-      const before = isAnswered ? answered.sent : previous && section.project(previous);
+      const before = isAnswered ? answered.sent : projections.get(key);
+      projections.set(key, next);
       // So that the answer does not take what has just arrived for a change of the user.
       if (!answered && key === inFlight?.key) {
         inFlight.sent = rebaseSettingsDraft(before, inFlight.sent, next);
@@ -147,7 +148,11 @@ export function createSettingsDraftController(sections: Sections) {
     /** The settings of a start or of another account: unsaved changes go. */
     hydrate(config: AppConfig): void {
       saved = config;
-      for (const key of SETTINGS_DRAFT_SECTIONS) show(key, sectionOf(key).project(config));
+      for (const key of SETTINGS_DRAFT_SECTIONS) {
+        const draft = sectionOf(key).project(config);
+        projections.set(key, draft);
+        show(key, draft);
+      }
     },
     /** Settings that changed elsewhere: unsaved changes stay. */
     replaceExternal: (config: AppConfig): void => adopt(config),
