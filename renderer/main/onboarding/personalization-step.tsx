@@ -53,6 +53,7 @@ export function PersonalizationStep() {
       <Card className="grid gap-4 p-5">
         <SectionHeading className="text-base">{title}</SectionHeading>
         <Demo />
+        <DescriptionText>This is a demonstration. Your settings stay as they are.</DescriptionText>
       </Card>
     </StepColumns>
   );
