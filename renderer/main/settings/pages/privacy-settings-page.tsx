@@ -51,6 +51,10 @@ export function PrivacySettingsPage(props: PrivacySettingsPageProps) {
           Changing these toggles does not erase previously saved attachments. Transcripts continue
           to be saved locally.
         </DescriptionText>
+        <DescriptionText>
+          To keep Copilot from taking screenshots by itself, turn off “Include screenshot by
+          default” under Copilot Mode.
+        </DescriptionText>
         <SettingsRow
           title={<label htmlFor={RETENTION_ID}>Remove history from this device after</label>}
           description="Cleanup runs when Tovrin starts. It covers saved requests, saved meetings, and eligible recoverable or failed drafts; recording and finalizing drafts are preserved."
