@@ -13,7 +13,7 @@ import { HintText } from "../layout/texts.tsx";
 import { ClampedText } from "./clamped-text.tsx";
 
 /** A question from the copilot panel reads like any other spoken text here. */
-const BADGE_MODES: readonly string[] = ["dictation", "copilot"];
+const BADGE_MODES: readonly string[] = ["dictation", "copilot", "copilot-chat"];
 
 interface RecentRequestCardProps {
   item: HistoryListItem;
