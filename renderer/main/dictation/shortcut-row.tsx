@@ -14,6 +14,9 @@ function Item({ label, children }: { label: string; children: ReactNode }) {
   );
 }
 
+/** A change holds for one recording when the settings say how each starts. */
+const HINT = "Settings → Dictation Mode decides how new recordings start.";
+
 const Divider = () => <span aria-hidden className="h-4 border-l" />;
 
 export function ShortcutRow() {
@@ -29,7 +32,7 @@ export function ShortcutRow() {
       <Item label="Copilot">{display(shortcuts?.copilotLatchHotkey)}</Item>
       <Divider />
       <Item label="AI rewrite">
-        <span title={reason} className="flex">
+        <span title={reason || HINT} className="flex">
           <Switch
             aria-label="Toggle AI rewrite"
             aria-describedby="ai-rewrite-reason"
@@ -40,7 +43,7 @@ export function ShortcutRow() {
           />
         </span>
         <span id="ai-rewrite-reason" className="sr-only">
-          {reason}
+          {reason || HINT}
         </span>
       </Item>
     </div>
