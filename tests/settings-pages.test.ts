@@ -186,5 +186,13 @@ it("shows a theme before it is saved, and asks before it is lost", async () => {
   await page.getByRole("button", { name: "Discard and continue" }).click();
   await page.getByRole("heading", { name: "Hotkeys" }).waitFor();
   expect(await theme()).toBeUndefined();
+
+  // What is on its way to be saved is not lost by going on.
+  await page.evaluate(() => delete script.answers.saveConfig);
+  await open(page, "output");
+  await page.getByRole("switch", { name: "Auto-paste" }).click();
+  await page.getByRole("button", { name: "Save changes" }).click();
+  await open(page, "hotkeys");
+  await page.getByRole("heading", { name: "Hotkeys" }).waitFor();
   await page.close();
 });
