@@ -17,7 +17,7 @@ type StepToDo = (typeof STEPS_TO_DO)[number];
 export type OnboardingProgress = Record<StepToDo, boolean>;
 
 const STATUSES = ["paused", "dismissed", "completed"] as const;
-export type OnboardingStatus = (typeof STATUSES)[number];
+type OnboardingStatus = (typeof STATUSES)[number];
 const FLOW_KINDS = ["first-time", "replay"] as const;
 
 const KEYS = {

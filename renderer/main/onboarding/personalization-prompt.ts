@@ -3,8 +3,8 @@ import { readChoice, readCount, readFlags, tickOff, writePageStorage } from "./p
 // The banner that invites to three settings pages, some time after the walkthrough.
 
 export const PERSONALIZATION_SETTINGS_PAGES = ["user-context", "text-cleanup", "output"] as const;
-export type PersonalizationSettingsPage = (typeof PERSONALIZATION_SETTINGS_PAGES)[number];
-export type PersonalizationSettingsProgress = Record<PersonalizationSettingsPage, boolean>;
+type PersonalizationSettingsPage = (typeof PERSONALIZATION_SETTINGS_PAGES)[number];
+type PersonalizationSettingsProgress = Record<PersonalizationSettingsPage, boolean>;
 
 const STATES = [
   "personalization_not_shown",
@@ -13,7 +13,7 @@ const STATES = [
   "personalization_completed",
   "personalization_dismissed",
 ] as const;
-export type PersonalizationPromptState = (typeof STATES)[number];
+type PersonalizationPromptState = (typeof STATES)[number];
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 const PERSONALIZATION_SNOOZE_DURATIONS_MS = { first: 3 * DAY_MS, later: 7 * DAY_MS };
@@ -69,7 +69,7 @@ export function countPersonalizationHomeVisit(): number {
   return visits;
 }
 
-export const getPersonalizationSettingsProgress = (): PersonalizationSettingsProgress =>
+const getPersonalizationSettingsProgress = (): PersonalizationSettingsProgress =>
   readFlags(KEYS.pages, PERSONALIZATION_SETTINGS_PAGES);
 
 export const markPersonalizationPageVisited = (

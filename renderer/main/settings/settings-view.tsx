@@ -16,7 +16,7 @@ import { type ResetScope, SettingsResetDialog } from "./settings-reset-dialog.ts
 import { SettingsSaveBar } from "./settings-save-bar.tsx";
 import { useSettingsPageSwitch } from "./use-settings-page-switch.ts";
 
-export interface SettingsViewProps {
+interface SettingsViewProps {
   onReplayTutorial: () => void;
   onMeetingHistory: () => void;
 }
