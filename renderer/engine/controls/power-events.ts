@@ -1,34 +1,21 @@
 import type { PowerEventPayload } from "../../../src/shared/engine/voice-types.ts";
 import { shouldRunWakeRecoveryWork } from "../../../src/shared/engine/wake-recovery.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
-import { teardownQuickRecordingMicrophone } from "../audio/microphone.ts";
 import {
   abortMeetingAfterSuspend,
   showInterruptedMeeting,
 } from "../meetings/meeting-interruption.ts";
 import { getRetryAction, showRuntimeToast } from "../pill/toasts.ts";
-import { shouldCancelRecordingForDuration } from "../recording/recording-endings.ts";
 import { setStatus } from "../state/dictation-panel.ts";
 import { state } from "../state/runtime-state.ts";
-import { getRecordingTask } from "../state/voice-recording.ts";
-import { cancelQuickRecording, startWakePrewarm } from "./runtime-actions.ts";
+import { interruptRecording } from "./interruption.ts";
+import { startWakePrewarm } from "./runtime-actions.ts";
 
 /** A suspend was seen, and no wake work has run since. */
 let sawSuspend = false;
 
 /** The recording that the last sleep cut short, where it can still be written. */
 let interruptedRequestId = "";
-
-function noteInterruptedRecording(): void {
-  const { isRecording, pendingStopIntent, recording } = state;
-  recording.isInterrupted = pendingStopIntent !== "cancel";
-  const isKept =
-    isRecording &&
-    recording.isInterrupted &&
-    getRecordingTask(recording) !== "copilotChat" &&
-    !shouldCancelRecordingForDuration(Date.now() - recording.startedAtMs);
-  if (isKept) interruptedRequestId = recording.requestId;
-}
 
 /** Whoever closed the lid while they spoke would look for their words in vain. */
 function tellOfInterruptedRecording(): void {
@@ -47,9 +34,9 @@ function tellOfInterruptedRecording(): void {
 function handleSuspend(): void {
   sawSuspend = true;
   void abortMeetingAfterSuspend();
-  noteInterruptedRecording();
-  cancelQuickRecording();
-  teardownQuickRecordingMicrophone();
+  const wasSpeaking = state.isRecording;
+  const keptRequestId = interruptRecording("The computer went to sleep while you spoke.");
+  if (wasSpeaking && keptRequestId) interruptedRequestId = keptRequestId;
   setStatus("Idle", "idle");
   bridge()
     .resetSystemAudioDucking()

@@ -3,6 +3,9 @@ import { getRuntimeField, setRuntimeField } from "../../../src/shared/engine/run
 import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
 import type { RuntimePolicy } from "../../../src/shared/settings/runtime-policy.ts";
 import { releaseIdleQuickRecordingMicrophone } from "../audio/microphone.ts";
+import { persistWaitingHistoryEntries } from "../history/persist-entry.ts";
+import { showRuntimeToast } from "../pill/toasts.ts";
+import { interruptRecording } from "./interruption.ts";
 import { syncPreparedVoiceSessions } from "./runtime-actions.ts";
 
 function usesSameMicrophone(before: AppConfig, after: AppConfig): boolean {
@@ -18,6 +21,22 @@ function applyConfig(config: AppConfig): void {
   setRuntimeField("config", config);
 }
 
+/** The next person at this computer must neither be heard nor get the words of the last one. */
+function applyAuthState(authState: PublicAuthState): void {
+  setRuntimeField("authState", authState);
+  if (authState.entitlements.historyAccess) persistWaitingHistoryEntries();
+  if (authState.isAuthenticated) return;
+  if (!interruptRecording("You were signed out before your words were written.")) return;
+  showRuntimeToast({
+    title: "Recording interrupted",
+    message: "You were signed out. What you said is in the history after the next sign-in.",
+    variant: "warning",
+    durationMs: 10_000,
+    destination: { kind: "settings", section: "account" },
+    action: { kind: "open_settings", label: "Sign in" },
+  });
+}
+
 export interface EngineRuntimeUpdate {
   config?: AppConfig;
   runtimePolicy?: RuntimePolicy;
@@ -29,7 +48,7 @@ export function applyEngineRuntimeUpdate({
   runtimePolicy,
   authState,
 }: EngineRuntimeUpdate): void {
-  if (authState) setRuntimeField("authState", authState);
+  if (authState) applyAuthState(authState);
   if (config) applyConfig(config);
   if (runtimePolicy) setRuntimeField("runtimePolicy", runtimePolicy);
   syncPreparedVoiceSessions();

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { encodePcmChunksToWavBytes } from "../../../src/shared/audio/pcm-wav.ts";
+import { signedOutAuthState } from "../../../src/shared/cloud/account.ts";
 import {
   buildHistoryEntryPayload,
   type HistoryEntryPayload,
@@ -7,7 +8,7 @@ import {
 import { subscribeHistoryRequestsUpdated } from "../../../src/shared/history/history-notices.ts";
 import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { state } from "../state/runtime-state.ts";
-import { persistHistoryEntry } from "./persist-entry.ts";
+import { persistHistoryEntry, persistWaitingHistoryEntries } from "./persist-entry.ts";
 
 const saveHistoryEntry = vi.fn<PageBridge["saveHistoryEntry"]>();
 const showDesktopNotification = vi.fn(async () => ({ success: true }));
@@ -15,6 +16,7 @@ const onUpdated = vi.fn();
 let unsubscribe: () => void;
 
 beforeEach(() => {
+  state.authState = { ...signedOutAuthState(), isAuthenticated: true };
   vi.stubGlobal("api", { saveHistoryEntry, showDesktopNotification } as unknown as PageBridge);
   vi.spyOn(console, "error").mockImplementation(() => {});
   unsubscribe = subscribeHistoryRequestsUpdated(onUpdated);
@@ -46,6 +48,19 @@ it("warns, and announces nothing, when an entry is refused or cannot be sent", a
   ]);
   expect(state.dictationLastRequestId).not.toBe("lost");
   expect(onUpdated).not.toHaveBeenCalled();
+});
+
+it("saves what came after the sign-out once somebody is signed in again", async () => {
+  const entry = buildHistoryEntryPayload({ requestId: "late", finalText: "last words" });
+  state.authState = signedOutAuthState();
+  saveHistoryEntry.mockResolvedValueOnce({ success: false, error: "Sign in to access history." });
+  await persistHistoryEntry(entry);
+  expect(showDesktopNotification).not.toHaveBeenCalled();
+  saveHistoryEntry.mockClear().mockResolvedValue({ success: true, id: 1 });
+  persistWaitingHistoryEntries();
+  persistWaitingHistoryEntries();
+  await vi.waitFor(() => expect(onUpdated).toHaveBeenCalled());
+  expect(saveHistoryEntry).toHaveBeenCalledExactlyOnceWith(entry);
 });
 
 it("keeps the audio of a long recording in its encoded form", async () => {

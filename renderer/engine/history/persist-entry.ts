@@ -1,3 +1,4 @@
+import { getRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import type {
   BinaryAttachment,
@@ -14,11 +15,18 @@ import { setLastTranscriptionRequestId } from "../state/dictation-panel.ts";
 const TOAST_DURATION_MS = 3500;
 const TOAST_COOLDOWN_MS = 30_000;
 
+/** Of somebody who was signed out before it was saved: the history is closed until a sign-in. */
+const waiting: HistoryEntryPayload[] = [];
+
 /** Saves a finished request. A failure is told once and changes nothing else. */
 export async function persistHistoryEntry(payload: HistoryEntryPayload): Promise<void> {
   if (!bridge().saveHistoryEntry) return;
   try {
     const answer = await bridge().saveHistoryEntry(await withoutOversizedMedia(payload));
+    if (!answer?.success && !getRuntimeField("authState").isAuthenticated) {
+      waiting.push(payload);
+      return;
+    }
     if (!answer?.success) {
       console.error("Failed to save history entry:", answer?.error || "Unknown error.");
       warn("Failed to save this item to local history.", "history:save_failed");
@@ -37,6 +45,10 @@ export function persistHistoryEntryInBackground(payload: HistoryEntryPayload): v
   persistHistoryEntry(payload).catch((error) => {
     console.error("Background history persistence failed.", errorMessage(error));
   });
+}
+
+export function persistWaitingHistoryEntries(): void {
+  for (const payload of waiting.splice(0)) persistHistoryEntryInBackground(payload);
 }
 
 const isSmall = (bytes = 0) => bytes <= RICH_MEDIA_VALUE_LIMITS.maxBinaryBytes;

@@ -53,7 +53,6 @@ import { recordingAudioDucking } from "./system-audio-ducking-controller.ts";
 
 export const DICTATION_WINDOW_INFO_WAIT_MS = 750;
 const LOCAL_TIMEOUT = "Transcription timed out. Please try again.";
-const INTERRUPTED_BY_SLEEP = "The computer went to sleep while you spoke.";
 const CLOUD_TIMEOUT = "Transcription took too long and was canceled. Please try again.";
 
 /** What was recognised while the user spoke. */
@@ -376,9 +375,9 @@ export async function endRecording(
   reportInterruption(recording);
 
   if (shouldBypassRecordingProcessing(stopIntent)) {
-    if (recording.isInterrupted && !shouldCancelRecordingForDuration(stopped.audioDurationMs)) {
+    if (recording.interruption && !shouldCancelRecordingForDuration(stopped.audioDurationMs)) {
       const heardText = speech.text || recording.localSpeech?.text;
-      keepUnwrittenRecording(stopped, INTERRUPTED_BY_SLEEP, heardText);
+      keepUnwrittenRecording(stopped, recording.interruption, heardText);
     }
     finishCanceledRecording(stopped, "Recording canceled.");
     return;

@@ -15,6 +15,7 @@ import {
   setOverlayImproveWritingEnabled,
   toggleRecording,
 } from "../controls/runtime-actions.ts";
+import { applyEngineRuntimeUpdate } from "../controls/settings-sync.ts";
 import { createScriptedMachine } from "../scripted-machine.fixture.ts";
 import { getLastVoiceSessionTerminalResult } from "../session/session-store.ts";
 import { recordingLifecycle, state } from "../state/runtime-state.ts";
@@ -219,6 +220,27 @@ test("a sleep keeps what was said until then, and writes it nowhere", async () =
   expect(api.pasteText).not.toHaveBeenCalled();
   expect(saved).toMatchObject([{ status: "error", finalText: "before the lid closed" }]);
   expect(new TextDecoder().decode(saved[0]?.audio?.bytes)).toBe("sound");
+});
+
+test.each([
+  ["while they speak", async () => {}],
+  [
+    "while their words are written",
+    async () => {
+      api.stopLocalRealtimeAsr.mockReturnValue(new Promise(() => {}));
+      await toggleRecording();
+    },
+  ],
+])("whoever is signed out %s is heard no more, and their words are kept", async (_when, stop) => {
+  await dictate("before I left");
+  await stop();
+  applyEngineRuntimeUpdate({ authState: signedOutAuthState() });
+  expect(machine.liveMicrophones()).toBe(0);
+  applyEngineRuntimeUpdate({ authState: { ...signedOutAuthState(), isAuthenticated: true } });
+  await settle();
+  expect([api.pasteText, api.writeClipboard].map(countCalls)).toEqual([0, 0]);
+  expect(saved).toMatchObject([{ status: "error", finalText: "before I left" }]);
+  expect(toasts()).toHaveLength(1);
 });
 
 test("a cancel while the last words are still being recognised holds", async () => {
@@ -617,6 +639,15 @@ test("an uploaded recording is written, and timed like a live one", async () => 
   await until(() => saved.length > 0);
   expect(saved).toMatchObject([{ status: "success", finalText: "from afar" }]);
   expect(getMissingTimes()).toEqual([]);
+});
+
+test("whoever is signed out while the service writes keeps the sound of their words", async () => {
+  api.aiAudioRun.mockReturnValue(new Promise(() => {}));
+  await dictateForUpload();
+  applyEngineRuntimeUpdate({ authState: signedOutAuthState() });
+  await until(() => saved.length > 0);
+  expect(saved).toMatchObject([{ finalText: "", audio: { mimeType: "audio/wav" } }]);
+  expect([api.pasteText.mock.calls.length, toasts().length]).toEqual([0, 1]);
 });
 
 test("a time-out of the service says so", async () => {

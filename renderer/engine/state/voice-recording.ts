@@ -116,8 +116,8 @@ export interface VoiceRecording extends SharedRecordingFields {
   copilotContext: CopilotContextSnapshot | null;
   panelAnswer: PanelAnswer | null;
   captureFailure: CaptureFailure | null;
-  /** By a sleep. Nobody is there for its text, but what was said is kept. */
-  isInterrupted: boolean;
+  /** Why nobody is there for its text any more, though what was said is kept. */
+  interruption: string;
 }
 
 /** The task that the user wanted in the end. */
@@ -177,6 +177,6 @@ export function createVoiceRecording({
     copilotContext: null,
     panelAnswer: null,
     captureFailure: null,
-    isInterrupted: false,
+    interruption: "",
   };
 }
