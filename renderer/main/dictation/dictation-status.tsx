@@ -3,6 +3,7 @@ import { useEffect, useState } from "react";
 import { useDictationSnapshotStore } from "../state/dictation-snapshot-store.ts";
 import { getDisplayFirstName, mainViewStore } from "../state/main-view-store.ts";
 import { isListening } from "./microphone-button.tsx";
+import { PulsingDot } from "./pulsing-dot.tsx";
 import { useDoneFlash } from "./use-done-flash.ts";
 
 /** Whether anything has been spoken or processed since the view came up. */
@@ -33,14 +34,7 @@ export function DictationStatus() {
         isRecording || isDone ? "font-semibold" : "font-medium",
       )}
     >
-      <span
-        className={clsx(
-          "size-2 rounded-full",
-          isRecording ? "bg-destructive" : "bg-primary",
-          // In steps: a smooth pulse would have the window drawn 60 times a second all along.
-          isBusy && "animate-pulse [animation-timing-function:steps(8)]",
-        )}
-      />
+      <PulsingDot isPulsing={isBusy} className={isRecording ? "bg-destructive" : "bg-primary"} />
       {isDone ? "Done" : isBusy ? "Listening…" : ready}
     </p>
   );
