@@ -3,18 +3,21 @@ import type {
   MeetingDetail,
   MeetingListItem,
 } from "../../../src/shared/history/history-records.ts";
-import { formatDuration } from "../../../src/shared/history/trace-timeline.ts";
 import { HistoryModeBadge } from "./history-badges.tsx";
 import { HistoryDetailCard } from "./history-detail-card.tsx";
 import { HistoryDetailHeader } from "./history-detail-header.tsx";
-import { buildEchoDiagnosticsText, buildSpeakerNamesText } from "./meeting-texts.ts";
+import {
+  buildEchoDiagnosticsText,
+  buildSpeakerNamesText,
+  formatMeetingDuration,
+} from "./meeting-texts.ts";
 
 /** The list brings everything but the speakers' names and the diagnostics, which follow. */
 export type ShownMeeting = Omit<MeetingListItem, "hasMicAudio" | "hasSystemAudio"> &
   Partial<Pick<MeetingDetail, "speakerNamesJson" | "diagnosticsJson">>;
 
 export function MeetingDetailView({ item }: { item: ShownMeeting }) {
-  const duration = formatDuration(item.durationMs);
+  const duration = formatMeetingDuration(item.durationMs);
   const speakerCount = item.speakerCount ?? 0;
   const diagnostics = buildEchoDiagnosticsText(item);
   return (

@@ -1,4 +1,6 @@
 import type { MeetingDetail } from "../../../src/shared/history/history-records.ts";
+import { formatDuration } from "../../../src/shared/history/trace-timeline.ts";
+import { formatMeetingTime } from "../../../src/shared/meetings/transcript-text.ts";
 import { parseJsonSafe } from "../../../src/shared/parse-json-safe.ts";
 import { isRecord } from "../../../src/shared/value-kinds.ts";
 
@@ -11,6 +13,10 @@ const listFields = (fields: Record<string, unknown>) =>
   Object.entries(fields).map(([name, value]) => `${name}: ${value}`);
 
 type StoredTexts = Partial<Pick<MeetingDetail, "speakerNamesJson" | "diagnosticsJson">>;
+
+/** From a minute on as the meeting's own timer showed it: nobody counts an hour in seconds. */
+export const formatMeetingDuration = (ms: number): string =>
+  ms >= 60_000 ? formatMeetingTime(ms / 1000) : formatDuration(ms);
 
 /** Who is who, a line for each speaker. */
 export function buildSpeakerNamesText({ speakerNamesJson }: StoredTexts): string {
