@@ -6,7 +6,7 @@ import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
 import { handleSelectTab } from "../state/main-view-navigation.ts";
 import { acceptAuthState, acceptStoredConfig } from "./accept-controller-state.ts";
-import { useAccountStatusStore } from "./account-status-store.ts";
+import { SIGNING_IN, useAccountStatusStore } from "./account-status-store.ts";
 
 type AccountAnswer = OperationResult<{ authState: PublicAuthState; config?: AppConfig }>;
 
@@ -58,7 +58,7 @@ async function runAccountAction(
 }
 
 export function handleAccountSignIn(): void {
-  runAccountAction(() => bridge().authSignIn(), ["Signing in...", "Signed in."]);
+  runAccountAction(() => bridge().authSignIn(), [SIGNING_IN, "Signed in."]);
 }
 
 export async function handleAccountSignOut(): Promise<void> {

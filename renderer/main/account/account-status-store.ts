@@ -6,5 +6,7 @@ interface AccountStatus {
   isError: boolean;
 }
 
+export const SIGNING_IN = "Signing in...";
+
 /** How the last sign-in or sign-out goes. */
 export const useAccountStatusStore = create<AccountStatus>(() => ({ message: "", isError: false }));
