@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { WAV_HEADER_BYTES } from "../src/shared/audio/pcm-wav.ts";
 import type { HistoryListItem } from "../src/shared/history/history-records.ts";
-import { type DictationRun, startDictation, useTransport } from "./harness/dictation.ts";
+import { type DictationRun, signIn, startDictation, useTransport } from "./harness/dictation.ts";
 import { dictate, readShownPhases, speakSentences } from "./harness/spoken-dictation.ts";
 import { waitFor } from "./harness/start-shell.ts";
 
@@ -71,6 +71,21 @@ it("waits with the text while the hotkey is held again", async () => {
   await run.release();
   expect((await run.waitForText()).text).toBe("Held back.");
   await waitFor("the pill to rest", async () => (await readShownPhases(run)).at(-1) === "idle");
+});
+
+it("keeps for the history what somebody said who was signed out meanwhile", async () => {
+  const { desktop, tovrin } = run;
+  await desktop.clearText();
+  const entriesBefore = (await readHistory()).length;
+  await dictate(run, recording, () => tovrin.inPage("main", "api.authSignOut()"));
+  await waitFor("the pill to rest", async () => (await readShownPhases(run)).at(-1) === "idle");
+  await signIn(tovrin);
+  const [entry] = await waitFor("the history entry", async () => {
+    const entries = await readHistory();
+    return entries.length > entriesBefore && entries;
+  });
+  expect(entry).toMatchObject({ status: "error", hasAudio: true });
+  expect((await desktop.readText()).text).toBe("");
 });
 
 it("quits in the middle of a sentence", async () => {
