@@ -9,6 +9,7 @@ import { playSound } from "../pill/cues.ts";
 import { publishOverlayState, startOverlayAppBadgeCapture } from "../pill/overlay-publication.ts";
 import { showRuntimeToast } from "../pill/toasts.ts";
 import { captureCopilotContext } from "../recording/question-context.ts";
+import { showRecording } from "../recording/start-steps.ts";
 import { applyImproveWriting } from "../state/improve-writing.ts";
 import {
   type CopilotAvailability,
@@ -126,6 +127,12 @@ function takeTask(task: VoiceSessionTask, trigger: TriggerContext | null): void 
   if (!isCopilotTask(task)) applyImproveWriting(task === "dictation");
 }
 
+/** The status line names the task only while it is recorded. */
+function showTask(): void {
+  if (state.dictationStatusState.startsWith("recording-")) showRecording();
+  else publishOverlayState();
+}
+
 /** What the newest switch began with. */
 let newest: ActiveRecording | null = null;
 
@@ -137,7 +144,7 @@ function undoSwitch(previous: ActiveRecording, refusedTask: VoiceSessionTask): v
   switchCopilotContext(task, refusedTask);
   takeTask(task, previous.trigger);
   if (isCopilotTask(task)) applyImproveWriting(previous.improveWriting);
-  publishOverlayState();
+  showTask();
 }
 
 async function isAcceptedByServer(
@@ -180,7 +187,7 @@ export async function switchMutableRecordingTask(
     state.overlayRecordingLatched = true;
     playLatchCueIfEnabled();
   }
-  publishOverlayState();
+  showTask();
   switchSessionTask(target);
   if (context && shouldOpenCopilotChatPanelOnHotkeyStart(target, trigger)) {
     openCopilotChatPanelForHotkeyStart(context, state.overlayCopilotOptions.includeScreenshot);

@@ -650,6 +650,19 @@ test("whoever is signed out while the service writes keeps the sound of their wo
   expect([api.pasteText.mock.calls.length, toasts().length]).toEqual([0, 1]);
 });
 
+test("a dictation that becomes a question is shown as one", async () => {
+  sendToCloud();
+  api.createExecutionSession.mockResolvedValue({
+    ...CLOUD_SESSION,
+    batchUploadEncoding: "pcm_wav",
+  });
+  await toggleRecording("dictation");
+  expect(state.dictationStatusState).toBe("recording-dictation");
+  await toggleRecording("copilot");
+  expect(state.dictationStatusState).toBe("recording-copilot");
+  cancelQuickRecording();
+});
+
 test("a time-out of the service says so", async () => {
   api.aiAudioRun.mockReturnValue(new Promise(() => {}));
   await dictateForUpload();
