@@ -160,7 +160,7 @@ export function createScriptedMachine({ answer, fails, random }: Fate) {
   const last = <Item>(items: Item[]) => items.at(-1);
   return {
     globals: {
-      navigator: { mediaDevices },
+      navigator: { mediaDevices, onLine: true },
       AudioContext: Graph,
       AudioWorkletNode: Worklet,
       AnalyserNode: Analyser,

@@ -570,7 +570,12 @@ test("a live rewrite knows which application it writes for, and so does the hist
   expect(api.getActiveWindowInfo).toHaveBeenCalledTimes(1);
 });
 
-test("whoever waits for the network is told so, and what they said is kept", async () => {
+test.each([
+  { network: "the service", onLine: true, patienceMs: 20_000 },
+  { network: "any network", onLine: false, patienceMs: 5000 },
+])("whoever waits for $network is told so, and what they said is kept", async (network) => {
+  const { onLine, patienceMs } = network;
+  vi.stubGlobal("navigator", { ...machine.globals.navigator, onLine });
   sendToCloud();
   answerLive("never heard");
   Object.assign(api, { realtimeSocketOpen: () => {} });
@@ -579,9 +584,9 @@ test("whoever waits for the network is told so, and what they said is kept", asy
   await hold(2000);
   api.createExecutionSession.mockRejectedValue(new Error("fetch failed"));
   await toggleRecording();
-  await hold(2000);
+  await hold(patienceMs - 500);
   expect(state.dictationStatusText).toBe("Reconnecting...");
-  await hold(20_000);
+  await hold(2500);
   await until(() => saved.length > 0);
   expect(saved).toMatchObject([{ status: "error", audio: { mimeType: "audio/wav" } }]);
 });
