@@ -153,6 +153,7 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
   #view: PageView;
   #openHandler: ((details: Electron.HandlerDetails) => unknown) | undefined;
   #leaving: PromiseWithResolvers<boolean> | null = null;
+  #answer: Promise<void> | null = null;
   #windowView: WindowView = { hidden: false, focused: false };
 
   static fromId(id: number): WebContents | undefined {
@@ -303,7 +304,7 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
       const event = shellEvent({});
       if (type === "beforeunload") this.emit("will-prevent-unload", event);
       const accept = event.defaultPrevented;
-      this.#send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
+      this.#answer = this.#answerDialog(accept).catch(() => {});
       if (!accept) this.#leaving?.resolve(false);
     },
     "Fetch.requestPaused": (params) => this.#onDocumentRequest(params),
@@ -332,6 +333,12 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
       this.#onConsole(String(level), String(text), { callFrames: [{ url, lineNumber }] });
     },
   };
+
+  async #answerDialog(accept: boolean): Promise<void> {
+    await this.#send("Page.handleJavaScriptDialog", { accept });
+    // The page stands still until it has the answer, and then passes it on.
+    if (!accept) await this.#send("Runtime.evaluate", { expression: "0" });
+  }
 
   #onLoadBegins(): void {
     if (this.#loading) return;
@@ -536,6 +543,8 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
   async #navigate(load: Load): Promise<void> {
     try {
       await this.ready;
+      // The browser forgets a navigation that comes while a page refuses to go.
+      await this.#answer;
       if (this.#load !== load) return;
       this.#ownNavigation = load.url;
       const { errorText, loaderId } = await this.#send<{ errorText?: string; loaderId?: string }>(
