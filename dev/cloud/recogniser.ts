@@ -56,7 +56,9 @@ export function startRecogniser(
 function converterFor(pcmRateHz: number | null): string {
   if (pcmRateHz === MODEL_RATE_HZ) return "cat";
   const source = pcmRateHz ? `-f s16le -ar ${pcmRateHz} -ac 1` : "";
-  return `ffmpeg -loglevel quiet ${source} -i - -f s16le -ar ${MODEL_RATE_HZ} -ac 1 -`;
+  // The browser makes speech as loud as samples can hold. Opus goes a little beyond, and what is cut
+  // off there is not understood.
+  return `ffmpeg -loglevel quiet ${source} -i - -af volume=0.5 -f s16le -ar ${MODEL_RATE_HZ} -ac 1 -`;
 }
 
 const tidySpaces = (text: string) => text.replace(/\s+/g, " ").trim();
