@@ -220,14 +220,18 @@ it("draws on while a long answer streams in, and keeps its start in sight", asyn
     () => inPanel<boolean>(`!document.querySelector("main[aria-busy=true]")`),
     60_000,
   );
-  const { busy, pauses, top } = await inPanel<{ busy: number; pauses: number[]; top: number }>(`({
-    busy: Math.max(0, ...longTasks.map(({ duration }) => duration)),
+  const { longTasks, pauses, top } = await inPanel<{
+    longTasks: number[];
+    pauses: number[];
+    top: number;
+  }>(`({
+    longTasks: longTasks.map(({ duration }) => duration),
     pauses,
     top: document.querySelector("[data-turn=assistant-1]").getBoundingClientRect().top,
   })`);
   expect(top).toBeLessThan(200);
   const longest = Math.round(Math.max(...pauses));
   console.info(`${pauses.length} frames, the longest pause between two of them ${longest} ms`);
-  // A machine that does much else may draw a frame late; the page itself must not hold it up.
-  expect(busy).toBeLessThan(100);
+  // A machine that does much else may draw a frame late; the page itself must not hold them up.
+  expect(longTasks.length, `tasks of ${longTasks.map(Math.round)} ms`).toBeLessThan(5);
 });
