@@ -5,7 +5,10 @@ import type {
   V2Context,
   V2Result,
 } from "../../../src/shared/cloud/protocol.ts";
-import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
+import {
+  appendTraceDetailTiming,
+  type BinaryAttachment,
+} from "../../../src/shared/history/history-entry-payload.ts";
 import {
   type LiveTranscriptPreviewPublisher,
   normalizeLiveTranscriptPreview,
@@ -43,7 +46,7 @@ export interface CloudVoiceTransport extends CloudTransport {
   /** The answer over the live connection; null when the service takes whole recordings. */
   receiveAnswer(): Promise<V2Result | null>;
   /** The recording as the service wants to have it uploaded, encoded while the user spoke. */
-  readonly encodedUpload: Promise<Blob | null> | null;
+  readonly encodedUpload: Promise<BinaryAttachment | null> | null;
   /** The answer that was out already when an upload was to take its place. */
   recoverAnswer(): Promise<V2Result>;
   noteCaptureStopped(): void;
@@ -93,7 +96,7 @@ export function createCloudVoiceTransport({
   let stopOptions: StopOptions | null = null;
   let answer: Promise<V2Result> | null = null;
   let encoder: OggOpusEncoder | null = null;
-  let encodedUpload: Promise<Blob | null> | null = null;
+  let encodedUpload: Promise<BinaryAttachment | null> | null = null;
   let fallbackFigures:
     | (ExecutionFallback & { fallbackExecutionId: string; startedAtMs: number })
     | null = null;

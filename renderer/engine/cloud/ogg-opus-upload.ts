@@ -1,4 +1,5 @@
 import { type Pcm16Chunk, WAV_HEADER_BYTES } from "../../../src/shared/audio/pcm-wav.ts";
+import type { BinaryAttachment } from "../../../src/shared/history/history-entry-payload.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { encodeOggOpusInPage } from "./page-opus-encoder.ts";
 import { readWavSampleRate } from "./wav-sample-rate.ts";
@@ -6,12 +7,12 @@ import { readWavSampleRate } from "./wav-sample-rate.ts";
 const PIECE_BYTES = 65_536;
 
 /** A recording that is uploaded again, after a failure, is not encoded again. */
-const encodings = new WeakMap<Blob, Promise<Blob | null>>();
+const encodings = new WeakMap<Blob, Promise<BinaryAttachment | null>>();
 
 export interface OggOpusEncoder {
   write(audio: Pcm16Chunk): void;
   /** The file; null when the encoder failed. */
-  finish(): Promise<Blob | null>;
+  finish(): Promise<BinaryAttachment | null>;
   cancel(): void;
 }
 
@@ -33,7 +34,7 @@ export function startOggOpusEncoder(sampleRate: number): OggOpusEncoder {
         finished.catch(() => {});
         if ((await Promise.all(steps)).includes(false)) throw new Error("The encoder stopped.");
         const { audio } = await finished;
-        return audio ? new Blob([new Uint8Array(audio)], { type: "audio/ogg" }) : null;
+        return audio ? { mimeType: "audio/ogg", bytes: new Uint8Array(audio) } : null;
       } catch {
         cancel();
         return null;
@@ -43,7 +44,7 @@ export function startOggOpusEncoder(sampleRate: number): OggOpusEncoder {
   };
 }
 
-async function encode(wav: Blob): Promise<Blob | null> {
+async function encode(wav: Blob): Promise<BinaryAttachment | null> {
   const bytes = new Uint8Array(await wav.arrayBuffer());
   const sampleRate = readWavSampleRate(bytes);
   if (!sampleRate) return null;
@@ -55,12 +56,12 @@ async function encode(wav: Blob): Promise<Blob | null> {
 }
 
 /** Takes over what was encoded while the user spoke. */
-export function noteOggOpus(wav: Blob, encoded: Promise<Blob | null>): void {
+export function noteOggOpus(wav: Blob, encoded: Promise<BinaryAttachment | null>): void {
   encodings.set(wav, encoded);
 }
 
 /** A tenth of the size of the WAV; null when that cannot be had, and the WAV goes as it is. */
-export async function encodeWavAsOggOpus(wav: Blob): Promise<Blob | null> {
+export async function encodeWavAsOggOpus(wav: Blob): Promise<BinaryAttachment | null> {
   if (!wav.type.includes("wav")) return null;
   const known = await encodings.get(wav);
   if (known) return known;

@@ -1,5 +1,7 @@
 import { REALTIME_PCM_SAMPLE_RATE, WAV_HEADER_BYTES } from "../../../src/shared/audio/pcm-wav.ts";
+import type { BinaryAttachment } from "../../../src/shared/history/history-entry-payload.ts";
 import { RICH_MEDIA_VALUE_LIMITS } from "../../../src/shared/ipc/value-limits.ts";
+import { readAttachment } from "../audio/read-attachment.ts";
 import { readWavSampleRate } from "./wav-sample-rate.ts";
 
 const BITS_PER_SECOND = 32_000;
@@ -93,7 +95,7 @@ async function readSound(recording: Blob): Promise<Sound> {
   };
 }
 
-async function encode(sound: Sound): Promise<Blob> {
+async function encode(sound: Sound): Promise<BinaryAttachment> {
   let identification = new Uint8Array();
   const packets: Packet[] = [];
   const encoder = new AudioEncoder({
@@ -117,11 +119,11 @@ async function encode(sound: Sound): Promise<Blob> {
   data.close();
   await encoder.flush();
   encoder.close();
-  return buildFile(identification, packets);
+  return readAttachment(buildFile(identification, packets));
 }
 
 /** Any recording, made small enough to be uploaded and kept; null where that can't be had. */
-export async function encodeOggOpusInPage(recording: Blob): Promise<Blob | null> {
+export async function encodeOggOpusInPage(recording: Blob): Promise<BinaryAttachment | null> {
   try {
     return await encode(await readSound(recording));
   } catch {

@@ -9,6 +9,7 @@ import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { SelectedTextCapture } from "../../../src/shared/native/selected-text-capture.ts";
 import { trimmed } from "../../../src/shared/trimmed.ts";
+import { readAttachment } from "../audio/read-attachment.ts";
 import { askWithRecording } from "../cloud/audio-answer.ts";
 import type { CloudAudioRequest } from "../cloud/audio-request.ts";
 import {
@@ -83,8 +84,8 @@ async function streamAnswer(
   const { onTraceStage, signal, traceId } = question;
   const session = await resolveBatchExecutionSession({ ...question, task: "copilot" });
   const isOpusWanted = session.batchUploadEncoding === "ogg_opus";
-  const audio = (isOpusWanted && (await encodeWavAsOggOpus(recording))) || recording;
-  const audioBuffer = await audio.arrayBuffer();
+  const encoded = isOpusWanted ? await encodeWavAsOggOpus(recording) : null;
+  const audio = encoded ?? (await readAttachment(recording));
   signal?.throwIfAborted();
   const operationId = traceId || crypto.randomUUID();
   const cancel = () => {
@@ -100,8 +101,8 @@ async function streamAnswer(
       requestId: traceId,
       executionId: session.executionId,
       executionSessionToken: session.sessionToken,
-      audioBuffer,
-      audioMimeType: audio.type,
+      audioBuffer: audio.bytes,
+      audioMimeType: audio.mimeType,
       audioDurationMs: question.audioDurationMs ?? null,
       windowInfo: question.windowInfo ?? null,
       selectedText: question.selectedText ?? null,

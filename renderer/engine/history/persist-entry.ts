@@ -72,8 +72,7 @@ async function compress(audio: BinaryAttachment | null): Promise<BinaryAttachmen
   if (!audio) return null;
   const recording = new Blob([audio.bytes], { type: audio.mimeType });
   const encoded = await encodeWavAsOggOpus(recording);
-  const file = encoded && isSmall(encoded.size) ? encoded : await encodeOggOpusInPage(recording);
-  return file && { mimeType: file.type, bytes: new Uint8Array(await file.arrayBuffer()) };
+  return encoded && fits(encoded) ? encoded : encodeOggOpusInPage(recording);
 }
 
 function warn(message: string, dedupeKey: string): void {
