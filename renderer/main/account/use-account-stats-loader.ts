@@ -29,8 +29,8 @@ async function loadAccountStats(): Promise<AccountStatsLoadState> {
 }
 
 /**
- * The usage statistics, counted anew after each saved request and on each day. Counting reads the whole history, so
- * it waits until somebody can see the result.
+ * The usage statistics, counted anew after each saved request and on each day. Counting reads the
+ * whole history, so it waits until somebody can see the result.
  */
 export function useAccountStatsLoader(enabled: boolean) {
   const [loadState, setLoadState] = useState<AccountStatsLoadState>({

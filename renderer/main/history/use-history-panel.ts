@@ -129,7 +129,7 @@ export function useHistoryPanel<Item extends { id: number }>(
   };
 
   const clear = async () => {
-    // A long history takes a second or more.
+    // Seen only where the disk is slow.
     setMessage({ text: "Clearing history…", isError: false });
     try {
       await collection.clear();
