@@ -14,7 +14,7 @@ import { type DevCloud, startDevCloud } from "../dev/cloud/server.ts";
 import { signIn } from "./harness/dictation.ts";
 import { keepOutOfLogs } from "./harness/private-texts.ts";
 import { type ShellRun, waitFor } from "./harness/start-shell.ts";
-import { startTovrin } from "./harness/start-tovrin.ts";
+import { startTovrin, type TovrinRun } from "./harness/start-tovrin.ts";
 
 const USER_DATA = ".config/Tovrin-Desktop-Dev";
 
@@ -216,22 +216,22 @@ it("runs on without its history, and quits while the service keeps it waiting", 
   rmSync(home, { recursive: true });
 });
 
+/** Its page may only just begin to load. */
+const waitForOverlay = (run: TovrinRun, words: string) =>
+  waitFor(`"${words}" on the overlay`, () =>
+    run.inPage<boolean>("overlay", `Boolean(document.body?.innerText.includes("${words}"))`),
+  );
+
 it("says why no hotkey works in a Wayland session", async () => {
   const run = start({ env: { XDG_SESSION_TYPE: "wayland" } });
-  await waitFor("a word about it", async () =>
-    (await run.inPage<string>("overlay", "document.body.innerText")).includes("Wayland"),
-  );
+  await waitForOverlay(run, "Wayland");
   await run.stop();
 });
 
 it("begins a new history when the old one is damaged, and says so", async () => {
   const { home } = homeWith(HISTORY, "These are no requests. ".repeat(200));
   const run = start({ home });
-  await waitFor("a word about it", async () =>
-    (await run.inPage<string>("overlay", "document.body.innerText")).includes(
-      "History started anew",
-    ),
-  );
+  await waitForOverlay(run, "History started anew");
   await signIn(run);
   expect(await run.inPage("main", "api.listHistory({})")).toEqual({ items: [], total: 0 });
   await run.stop();
