@@ -31,7 +31,10 @@ const OPEN_HISTORY = `(async () => {
 async function openHistory({ tovrin }: BenchRun): Promise<number> {
   await tovrin.shell.reloadWindow((await tovrin.window("main")).id);
   await waitFor("the main window", () =>
-    tovrin.inPage<boolean>("main", `document.querySelector("#tab-history") !== null`),
+    tovrin
+      .inPage<boolean>("main", `document.querySelector("#tab-history") !== null`)
+      // The page that was there before may leave in the middle of the question.
+      .catch(() => false),
   );
   await delay(SETTLE_MS);
   return tovrin.inPage<number>("main", OPEN_HISTORY);
