@@ -31,9 +31,6 @@ import { createSampleLog } from "./sample-log.ts";
 
 const WATCH_INTERVAL_MS = 250;
 
-/** A computer without any network seldom has one again a moment later. */
-const OFFLINE_PATIENCE_MS = 5000;
-
 /** The live connection will not bring the answer; all the audio must go as one upload. */
 export class RealtimeTransportError extends Error {
   override readonly name = "RealtimeTransportError";
@@ -310,7 +307,7 @@ export function createRealtimeSession(
 
   function giveUpWhenHopeless(): boolean {
     const now = Date.now();
-    const link = {
+    const trigger = realtimeFallbackTrigger({
       disconnectedMs: disconnectedAtMs === null ? null : now - disconnectedAtMs,
       closeCode: lastCloseCode,
       sinceStopMs: stoppedAtMs === null ? null : now - stoppedAtMs,
@@ -318,16 +315,10 @@ export function createRealtimeSession(
       audioMs: log.sampleCount / samplesPerMs,
       unackedAudioMs: getUnackedAudioMs(),
       canUpload,
-    };
-    const trigger = isOffline() ? "connection_lost" : realtimeFallbackTrigger(link);
+      isOnline: navigator.onLine,
+    });
     if (trigger) giveUp(trigger);
     return trigger !== null;
-  }
-
-  /** Where no upload can help either, the user waits for nothing but the network. */
-  function isOffline(): boolean {
-    const isGone = disconnectedAtMs !== null && Date.now() - disconnectedAtMs > OFFLINE_PATIENCE_MS;
-    return !canUpload && isGone && !navigator.onLine;
   }
 
   function giveUp(trigger: RealtimeTransportError["trigger"]): void {

@@ -9,6 +9,7 @@ const connected = {
   audioMs: 60_000,
   unackedAudioMs: 0,
   canUpload: true,
+  isOnline: true,
 };
 const dropped = { ...connected, disconnectedMs: 30_000, closeCode: 1006 };
 const lastChance = { ...dropped, disconnectedMs: 19_000, sinceStopMs: 19_000, canUpload: false };
@@ -33,6 +34,7 @@ test.each([
   ],
   ["little audio still to send", { ...connected, sinceStopMs: 9_000, unackedAudioMs: 7_000 }, null],
   ["a long drop when an upload has failed", { ...lastChance, sinceAnswerMs: 19_000 }, null],
+  ["a while without any network", { ...lastChance, isOnline: false }, "connection_lost"],
   ["no way back in the end", { ...lastChance, sinceAnswerMs: 20_000 }, "no_answer"],
   ["no answer", { ...connected, sinceStopMs: 15_000, sinceAnswerMs: 15_000 }, "no_answer"],
   [

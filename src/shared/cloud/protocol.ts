@@ -404,6 +404,8 @@ const GONE_BEFORE_STOP_MS = 5_000;
 const ANSWER_AFTER_STOP_MS = 15_000;
 /** Together with a failed upload, still within what a short recording may take to process. */
 const LAST_CHANCE_MS = 20_000;
+/** A computer without any network seldom has one again a moment later. */
+const OFFLINE_PATIENCE_MS = 5_000;
 /** What an uneven but good line may still have to send. */
 const SLOW_BACKLOG_MS = 3_000;
 /** Encoded for an upload, speech takes an eighth of its samples' size. */
@@ -426,11 +428,17 @@ export function realtimeFallbackTrigger(link: {
   unackedAudioMs: number;
   /** False once an upload has failed: only this request can still bring the answer. */
   canUpload: boolean;
+  /** Whether the computer has any network. */
+  isOnline: boolean;
 }): RealtimeFallbackTrigger | null {
   const { audioMs, disconnectedMs, sinceAnswerMs, sinceStopMs, unackedAudioMs } = link;
   if (disconnectedMs !== null && isRefusedForGood(link.closeCode)) return "session_lost";
   if (sinceStopMs === null) return null;
-  if (!link.canUpload) return sinceAnswerMs >= LAST_CHANCE_MS ? "no_answer" : null;
+  if (!link.canUpload) {
+    const isOffline = !link.isOnline && (disconnectedMs ?? 0) > OFFLINE_PATIENCE_MS;
+    if (isOffline) return "connection_lost";
+    return sinceAnswerMs >= LAST_CHANCE_MS ? "no_answer" : null;
+  }
   const isLate = sinceStopMs >= RECONNECT_AFTER_STOP_MS;
   if (disconnectedMs !== null) {
     const wasGone = disconnectedMs - sinceStopMs >= GONE_BEFORE_STOP_MS;
