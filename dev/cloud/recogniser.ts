@@ -58,7 +58,7 @@ function converterFor(pcmRateHz: number | null): string {
   const source = pcmRateHz ? `-f s16le -ar ${pcmRateHz} -ac 1` : "";
   // The browser makes speech as loud as samples can hold. Opus goes a little beyond, and what is cut
   // off there is not understood.
-  return `ffmpeg -loglevel quiet ${source} -i - -af volume=0.5 -f s16le -ar ${MODEL_RATE_HZ} -ac 1 -`;
+  return `ffmpeg -loglevel quiet ${source} -i - -af volume=0.25 -f s16le -ar ${MODEL_RATE_HZ} -ac 1 -`;
 }
 
 const tidySpaces = (text: string) => text.replace(/\s+/g, " ").trim();
