@@ -1,7 +1,7 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
-import { getToastOverlaySize } from "../src/main/overlay/overlay-toast-layout.ts";
+import { getToastOverlaySize } from "../src/main/overlay/toasts/overlay-toast-layout.ts";
 import type { OverlayPayload, OverlayPreviewState } from "../src/shared/overlay/overlay-payload.ts";
 import type { IndicatorOverlayDetails } from "../src/shared/overlay/overlay-session.ts";
 import type { OverlayToast } from "../src/shared/overlay/overlay-toast.ts";

@@ -3,24 +3,24 @@ import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
 import { refreshOverlayState } from "../overlay/overlay-draw.ts";
-import { setOverlayIdleContextMenuHandler } from "../overlay/overlay-idle-hover.ts";
 import { applyIndicatorState, applyOverlayWaveformLevel } from "../overlay/overlay-indicator.ts";
+import { markOverlayStatePainted } from "../overlay/overlay-paint-gates.ts";
+import { getOverlayConfig } from "../overlay/overlay-settings.ts";
 import {
   beginOverlayManualDrag,
   finishOverlayManualDrag,
   moveOverlayTo,
   resizeOverlaySize,
-} from "../overlay/overlay-moves.ts";
-import { markOverlayStatePainted } from "../overlay/overlay-paint-gates.ts";
-import { reportOverlayInteractionRegion } from "../overlay/overlay-pass-through.ts";
+} from "../overlay/placement/overlay-moves.ts";
+import { setOverlayIdleContextMenuHandler } from "../overlay/pointer/overlay-idle-hover.ts";
+import { reportOverlayInteractionRegion } from "../overlay/pointer/overlay-pass-through.ts";
 import {
   markOverlayPreviewStatePainted,
   reportOverlayPreviewContentHeight,
   setOverlayPreviewTemporaryMode,
-} from "../overlay/overlay-preview.ts";
-import { getOverlayConfig } from "../overlay/overlay-settings.ts";
-import { showOverlayToast } from "../overlay/overlay-toasts.ts";
+} from "../overlay/preview/overlay-preview.ts";
 import { followRecordingForShortcuts } from "../overlay/recording-shortcuts.ts";
+import { showOverlayToast } from "../overlay/toasts/overlay-toasts.ts";
 import { reportPageReady } from "../surfaces/page-presence.ts";
 import { dispatchOverlayAction } from "./overlay-actions.ts";
 import { showOverlayIdleMenu } from "./overlay-idle-menu.ts";

@@ -1,7 +1,7 @@
 import { type BrowserWindow, Menu, type MenuItemConstructorOptions } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
-import { setOverlayIdleContextMenuOpen } from "../overlay/overlay-idle-hover.ts";
+import { setOverlayIdleContextMenuOpen } from "../overlay/pointer/overlay-idle-hover.ts";
 import { navigateMainWindowToSettings } from "../windows/main-window.ts";
 import { persistIdleQuickLineConfig } from "./overlay-saved-settings.ts";
 

@@ -2,9 +2,6 @@ import { createNotice } from "../../shared/notice.ts";
 import type { OverlayPayload } from "../../shared/overlay/overlay-payload.ts";
 import { isOverlaySessionVisible } from "../../shared/overlay/overlay-session.ts";
 import { sendToSurface } from "../surfaces/window-state.ts";
-import { logOverlayEmit } from "./overlay-diagnostics.ts";
-import { syncOverlayDisplayLease } from "./overlay-display-lease.ts";
-import { syncOverlayMouseEvents } from "./overlay-mouse.ts";
 import {
   clearOverlayPendingHideState,
   clearOverlayPendingShowState,
@@ -12,8 +9,6 @@ import {
   requestOverlayHide,
   requestOverlayShow,
 } from "./overlay-paint-gates.ts";
-import { placeOverlayWindow } from "./overlay-placement.ts";
-import { syncOverlayPreviewWindow } from "./overlay-preview.ts";
 import {
   buildOverlayPayload,
   getOverlayWindow,
@@ -21,6 +16,14 @@ import {
   shouldShowIdleQuickLine,
 } from "./overlay-state.ts";
 import { buildHiddenOverlayResetPayload } from "./overlay-state-policy.ts";
+import { syncOverlayDisplayLease } from "./placement/overlay-display-lease.ts";
+import { placeOverlayWindow } from "./placement/overlay-placement.ts";
+import { syncOverlayMouseEvents } from "./pointer/overlay-mouse.ts";
+import { syncOverlayPreviewWindow } from "./preview/overlay-preview.ts";
+import { logOverlayEmit } from "./window-diagnostics.ts";
+
+// Overlay, pill, mini bar and indicator are one thing: the overlay is the window at the screen's edge,
+// in it stands the pill, at rest as the mini bar, and the indicator is the state that it draws.
 
 /** For what follows the pointer while there is something to follow. */
 export const overlayDrawn = createNotice<OverlayPayload>("Overlay drawn");

@@ -5,15 +5,15 @@ import {
 } from "../../shared/overlay/overlay-session.ts";
 import { sendToSurface } from "../surfaces/window-state.ts";
 import { refreshOverlayState } from "./overlay-draw.ts";
-import { followPreviewRecording } from "./overlay-preview.ts";
 import { holdsToastsBack, isOverlayIndicatorActive, overlayState } from "./overlay-state.ts";
 import { buildIndicatorStatusTextUpdate } from "./overlay-state-policy.ts";
-import { reconcileOverlayToastForIndicatorState } from "./overlay-toast-runtime.ts";
+import { followPreviewRecording } from "./preview/overlay-preview.ts";
+import { reconcileOverlayToastForIndicatorState } from "./toasts/overlay-toast-runtime.ts";
 import {
   clearOverlayToastTimer,
   scheduleOverlayToastDismissTimer,
   showOverlayToast,
-} from "./overlay-toasts.ts";
+} from "./toasts/overlay-toasts.ts";
 
 /** Takes what the engine, or the controller in its place, wants the overlay to show. */
 export function applyIndicatorState(state: IndicatorState): void {

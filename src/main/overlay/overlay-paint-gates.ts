@@ -1,15 +1,15 @@
 import type { OverlayPaintAck, OverlayPayload } from "../../shared/overlay/overlay-payload.ts";
 import { OVERLAY_LIFECYCLE_TIMING } from "../surfaces/overlay-lifecycle-timing.ts";
 import { getRendererSupervisor } from "../surfaces/surface-recovery.ts";
+import type { OverlayPaintResult } from "./overlay-presentation.ts";
+import { getOverlayWindow, overlayState } from "./overlay-state.ts";
+import { bringOverlayToFront } from "./overlay-window-level.ts";
 import {
   getOverlayPayloadSnapshot,
   getOverlayWindowSnapshot,
   getPaintProgress,
   logOverlayDiagnostic,
-} from "./overlay-diagnostics.ts";
-import type { OverlayPaintResult } from "./overlay-presentation.ts";
-import { getOverlayWindow, overlayState } from "./overlay-state.ts";
-import { bringOverlayToFront } from "./overlay-window-level.ts";
+} from "./window-diagnostics.ts";
 
 // The window comes onto the screen only with its first picture painted, and leaves it only once the
 // fade-out is painted. The page says what it has painted; the time-outs answer for a page that hangs.

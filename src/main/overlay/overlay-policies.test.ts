@@ -1,14 +1,14 @@
 import { expect, it } from "vitest";
 import { createOverlayGeometry } from "../../shared/overlay/overlay-geometry.ts";
 import { getOverlayDisplayLeaseAction } from "./overlay-state-policy.ts";
-import { getToastOverlaySize } from "./overlay-toast-layout.ts";
-import { normalizeOverlayToastPayload } from "./overlay-toast-payload.ts";
 import {
   clampOverlayAnchorToWorkArea,
   getIdleOverlayHoverBounds,
   isPointInsideRect,
   normalizeOverlayInteractionRegion,
 } from "./overlay-window-policy.ts";
+import { getToastOverlaySize } from "./toasts/overlay-toast-layout.ts";
+import { normalizeOverlayToastPayload } from "./toasts/overlay-toast-payload.ts";
 
 it.each([
   ["fixed", true, "recording", true, "release"],

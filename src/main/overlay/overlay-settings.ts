@@ -2,8 +2,8 @@ import { errorMessage } from "../../shared/errors/error-message.ts";
 import { normalizeOverlayConfig, type OverlayConfig } from "../../shared/overlay/overlay-config.ts";
 import { sendToSurface } from "../surfaces/window-state.ts";
 import { refreshOverlayState } from "./overlay-draw.ts";
-import { clearPreviewTemporaryMode } from "./overlay-preview.ts";
 import { getOverlayWindow, getPreviewWindow, overlayState } from "./overlay-state.ts";
+import { clearPreviewTemporaryMode } from "./preview/overlay-preview.ts";
 
 /** A longer wait would overflow the timer and end at once. */
 const MAX_TIMER_MS = 2_147_483_647;

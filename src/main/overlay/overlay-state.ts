@@ -17,12 +17,12 @@ import {
 import { getLiveWindow } from "../surfaces/window-state.ts";
 import { createOverlayPresentationController } from "./overlay-presentation.ts";
 import * as policy from "./overlay-state-policy.ts";
-import { getToastOverlaySize } from "./overlay-toast-layout.ts";
+import { getIndicatorOverlaySize } from "./overlay-window-policy.ts";
+import { getToastOverlaySize } from "./toasts/overlay-toast-layout.ts";
 import {
   createOverlayToastRuntimeState,
   getOverlayToastRemainingMs,
-} from "./overlay-toast-runtime.ts";
-import { getIndicatorOverlaySize } from "./overlay-window-policy.ts";
+} from "./toasts/overlay-toast-runtime.ts";
 
 /** What the files of this folder share about the one overlay. */
 export const overlayState = {

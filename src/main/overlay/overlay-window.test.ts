@@ -4,7 +4,7 @@ import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
 
 vi.mock("electron", () => import("../surfaces/fake-shell.fixture.ts"));
 // Every test begins with the pill in its corner.
-vi.mock("./overlay-position-file.ts", () => ({
+vi.mock("./placement/overlay-position-file.ts", () => ({
   loadOverlayPosition: () => null,
   saveOverlayPosition: () => {},
 }));
@@ -26,10 +26,10 @@ async function openOverlay(settings: object = { idleQuickLineEnabled: false }) {
   const manager = {
     ...(await import("./overlay-indicator.ts")),
     ...(await import("./overlay-paint-gates.ts")),
-    ...(await import("./overlay-pass-through.ts")),
-    ...(await import("./overlay-preview.ts")),
+    ...(await import("./pointer/overlay-pass-through.ts")),
+    ...(await import("./preview/overlay-preview.ts")),
     ...(await import("./overlay-settings.ts")),
-    ...(await import("./overlay-toasts.ts")),
+    ...(await import("./toasts/overlay-toasts.ts")),
     ...(await import("./overlay-window.ts")),
     ...(await import("../windows/engine-window.ts")),
   };
@@ -205,7 +205,7 @@ describe("the overlay window", () => {
 
   it("stays in the user's hand when the dictation or a toast changes it meanwhile", async () => {
     const { overlay, applyIndicatorState, paint, showOverlayToast } = await openOverlay({});
-    const placement = await import("./overlay-moves.ts");
+    const placement = await import("./placement/overlay-moves.ts");
     applyIndicatorState(RECORDING);
     paint();
     placement.beginOverlayManualDrag();
@@ -222,7 +222,7 @@ describe("the overlay window", () => {
 
   it("stays where it is when it is dragged nowhere, or resized and sized back", async () => {
     const { overlay } = await openOverlay({});
-    const moves = await import("./overlay-moves.ts");
+    const moves = await import("./placement/overlay-moves.ts");
     moves.beginOverlayManualDrag();
     moves.moveOverlayTo(600, 400);
     moves.finishOverlayManualDrag();
@@ -291,7 +291,7 @@ describe("the overlay window", () => {
     "counts no time with the pointer on a toast (page sees: %s)",
     async (sees) => {
       const { overlay, shell, paint, shown, ...manager } = await openOverlay();
-      const { setOverlayToastHover } = await import("./overlay-toasts.ts");
+      const { setOverlayToastHover } = await import("./toasts/overlay-toasts.ts");
       manager.showOverlayToast({ title: "Transcription copied", durationMs: 4000 });
       paint();
       manager.reportOverlayInteractionRegion({ ...overlay.bounds, x: 0, y: 0 });
@@ -327,7 +327,7 @@ describe("the overlay window", () => {
 describe("a hotkey pressed too early", () => {
   it("is answered before the pill is there, and leaves no window behind", async () => {
     const { paint, shell, shown } = await openOverlay();
-    const toast = await import("./startup-hotkey-toast.ts");
+    const toast = await import("./toasts/startup-hotkey-toast.ts");
     const press = async () => {
       toast.showStartupHotkeyLoadingToast();
       await vi.advanceTimersByTimeAsync(2000);

@@ -9,27 +9,33 @@ import {
   startLoadingSurfacePage,
 } from "../surfaces/surface-window.ts";
 import { getLiveWindow, sendToSurface } from "../surfaces/window-state.ts";
-import { getOverlayWindowSnapshot, logOverlayDiagnostic } from "./overlay-diagnostics.ts";
 import { refreshOverlayState } from "./overlay-draw.ts";
-import { attachOverlayIdleContextMenu, stopOverlayIdleHoverTracker } from "./overlay-idle-hover.ts";
-import { startOverlayPositionTracker, stopOverlayPositionTracker } from "./overlay-moves.ts";
 import {
   clearOverlayPendingHideState,
   clearOverlayPendingShowState,
   hideOverlayWindowNow,
 } from "./overlay-paint-gates.ts";
-import { stopOverlayInteractionRegionTracker } from "./overlay-pass-through.ts";
-import { readSavedOverlayPosition } from "./overlay-placement.ts";
+import { applyOverlayCaptureProtection, clearOverlayIdleSnoozeTimer } from "./overlay-settings.ts";
+import { getCurrentOverlayTargetSize, getOverlayGeometry, overlayState } from "./overlay-state.ts";
+import { bringOverlayToFront, reassertOverlayIfActive } from "./overlay-window-level.ts";
+import {
+  startOverlayPositionTracker,
+  stopOverlayPositionTracker,
+} from "./placement/overlay-moves.ts";
+import { readSavedOverlayPosition } from "./placement/overlay-placement.ts";
+import {
+  attachOverlayIdleContextMenu,
+  stopOverlayIdleHoverTracker,
+} from "./pointer/overlay-idle-hover.ts";
+import { stopOverlayInteractionRegionTracker } from "./pointer/overlay-pass-through.ts";
 import {
   ensureOverlayPreviewWindowComposed,
   forgetPreviewCard,
   hideOverlayPreviewWindow,
   OVERLAY_PREVIEW_USES_OPACITY_GATE,
   setOverlayPreviewMousePassthrough,
-} from "./overlay-preview.ts";
-import { applyOverlayCaptureProtection, clearOverlayIdleSnoozeTimer } from "./overlay-settings.ts";
-import { getCurrentOverlayTargetSize, getOverlayGeometry, overlayState } from "./overlay-state.ts";
-import { bringOverlayToFront, reassertOverlayIfActive } from "./overlay-window-level.ts";
+} from "./preview/overlay-preview.ts";
+import { getOverlayWindowSnapshot, logOverlayDiagnostic } from "./window-diagnostics.ts";
 
 /** A card that floats above everything. Its page must run, and paint, also while it is hidden. */
 export const FLOATING_CARD_OPTIONS: BrowserWindowConstructorOptions = {

@@ -11,7 +11,7 @@ import { localRealtimeWarmupCoordinator } from "../models/local-realtime-warmup.
 import {
   showStartupHotkeyLoadingToast,
   showStartupHotkeyReadyToast,
-} from "../overlay/startup-hotkey-toast.ts";
+} from "../overlay/toasts/startup-hotkey-toast.ts";
 import type { AccountPreferences } from "../settings/account-preferences.ts";
 import type { LiveSettings } from "../settings/live-settings.ts";
 import type { AnalyticsClient } from "../telemetry/analytics-client.ts";

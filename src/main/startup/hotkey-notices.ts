@@ -1,4 +1,4 @@
-import { showOverlayToast } from "../overlay/overlay-toasts.ts";
+import { showOverlayToast } from "../overlay/toasts/overlay-toasts.ts";
 
 const tell = (message: string) =>
   showOverlayToast({

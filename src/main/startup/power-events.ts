@@ -4,8 +4,11 @@ import type { AppConfig } from "../../shared/settings/app-config.ts";
 import type { AuthManager } from "../account/auth-manager.ts";
 import type { AppUpdater } from "../cloud/app-updater.ts";
 import { registerHotkey } from "../hotkeys/hotkeys.ts";
-import { positionOverlayWindow, reassertOverlayAfterWake } from "../overlay/overlay-moves.ts";
 import { isDictationRecording } from "../overlay/overlay-state.ts";
+import {
+  positionOverlayWindow,
+  reassertOverlayAfterWake,
+} from "../overlay/placement/overlay-moves.ts";
 import { dispatchOverlayAction } from "../overlay-controls/overlay-actions.ts";
 import type { AccountPreferences } from "../settings/account-preferences.ts";
 import type { LiveSettings } from "../settings/live-settings.ts";

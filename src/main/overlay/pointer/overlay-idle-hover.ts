@@ -1,15 +1,15 @@
 import { type BrowserWindow, type ContextMenuParams, screen } from "electron";
-import { errorMessage } from "../../shared/errors/error-message.ts";
-import { overlayDrawn, refreshOverlayState } from "./overlay-draw.ts";
-import { syncOverlayMouseEvents } from "./overlay-mouse.ts";
+import { errorMessage } from "../../../shared/errors/error-message.ts";
+import { overlayDrawn, refreshOverlayState } from "../overlay-draw.ts";
 import {
   getOverlayGeometry,
   getOverlayWindow,
   isOverlayHeld,
   overlayState,
   shouldShowIdleQuickLine,
-} from "./overlay-state.ts";
-import { getIdleOverlayHoverBounds, isPointInsideRect } from "./overlay-window-policy.ts";
+} from "../overlay-state.ts";
+import { getIdleOverlayHoverBounds, isPointInsideRect } from "../overlay-window-policy.ts";
+import { syncOverlayMouseEvents } from "./overlay-mouse.ts";
 
 const OVERLAY_IDLE_HOVER_INTERVAL_MS = 50;
 const MENU_CLOSED_HOVER_PAUSE_MS = 100;

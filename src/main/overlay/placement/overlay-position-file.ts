@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { app } from "electron";
-import { errorMessage } from "../../shared/errors/error-message.ts";
+import { errorMessage } from "../../../shared/errors/error-message.ts";
 
 /** The top-left corner of the pill, in screen coordinates. */
 export interface OverlayPosition {

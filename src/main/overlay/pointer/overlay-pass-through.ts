@@ -1,10 +1,10 @@
-import type { OverlayInteractionRegion } from "../../shared/overlay/overlay-payload.ts";
-import type { OverlayPhase } from "../../shared/overlay/overlay-session.ts";
-import { overlayDrawn } from "./overlay-draw.ts";
+import type { OverlayInteractionRegion } from "../../../shared/overlay/overlay-payload.ts";
+import type { OverlayPhase } from "../../../shared/overlay/overlay-session.ts";
+import { overlayDrawn } from "../overlay-draw.ts";
+import { getOverlayWindow, overlayState } from "../overlay-state.ts";
+import { normalizeOverlayInteractionRegion } from "../overlay-window-policy.ts";
+import { setOverlayToastHover } from "../toasts/overlay-toasts.ts";
 import { isUntouchable, syncOverlayMouseEvents } from "./overlay-mouse.ts";
-import { getOverlayWindow, overlayState } from "./overlay-state.ts";
-import { setOverlayToastHover } from "./overlay-toasts.ts";
-import { normalizeOverlayInteractionRegion } from "./overlay-window-policy.ts";
 
 /** One frame: the pill must take the click that follows the pointer's arrival. */
 const OVERLAY_INTERACTION_REGION_INTERVAL_MS = 16;

@@ -1,6 +1,6 @@
 import { type Display, screen } from "electron";
-import { overlayState } from "./overlay-state.ts";
-import { getOverlayDisplayLeaseAction } from "./overlay-state-policy.ts";
+import { overlayState } from "../overlay-state.ts";
+import { getOverlayDisplayLeaseAction } from "../overlay-state-policy.ts";
 
 export const getDisplayUnderCursor = (): Display =>
   screen.getDisplayNearestPoint(screen.getCursorScreenPoint());

@@ -1,5 +1,5 @@
-import type { Size } from "../../shared/overlay/overlay-geometry.ts";
-import type { OverlayToast } from "../../shared/overlay/overlay-toast.ts";
+import type { Size } from "../../../shared/overlay/overlay-geometry.ts";
+import type { OverlayToast } from "../../../shared/overlay/overlay-toast.ts";
 
 // The window gets its size before the page has drawn the card, so it is worked out from the texts.
 // The widths are those of the widest common letters in the card's type sizes: the card may have

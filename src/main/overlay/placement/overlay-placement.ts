@@ -1,24 +1,24 @@
 import { screen } from "electron";
-import type { Rectangle, Size } from "../../shared/overlay/overlay-geometry.ts";
-import { getDisplayUnderCursor, getOverlayLeasedDisplay } from "./overlay-display-lease.ts";
-import {
-  loadOverlayPosition,
-  type OverlayPosition,
-  saveOverlayPosition,
-} from "./overlay-position-file.ts";
+import type { Rectangle, Size } from "../../../shared/overlay/overlay-geometry.ts";
 import {
   getCurrentOverlayTargetSize,
   getOverlayGeometry,
   getOverlayWindow,
   overlayState,
-} from "./overlay-state.ts";
+} from "../overlay-state.ts";
 import {
   clampOverlayAnchorToWorkArea,
   getBoundsFromBottomCenter,
   isSameRectangle,
   OVERLAY_EDGE_PAD_X,
   OVERLAY_EDGE_PAD_Y,
-} from "./overlay-window-policy.ts";
+} from "../overlay-window-policy.ts";
+import { getDisplayUnderCursor, getOverlayLeasedDisplay } from "./overlay-display-lease.ts";
+import {
+  loadOverlayPosition,
+  type OverlayPosition,
+  saveOverlayPosition,
+} from "./overlay-position-file.ts";
 
 const OVERLAY_MARGIN = 12;
 

@@ -4,8 +4,8 @@ import type {
   OverlayToastDestination,
   OverlayToastRequest,
   OverlayToastVariant,
-} from "../../shared/overlay/overlay-toast.ts";
-import { fieldsOf } from "../../shared/value-kinds.ts";
+} from "../../../shared/overlay/overlay-toast.ts";
+import { fieldsOf } from "../../../shared/value-kinds.ts";
 
 const DEFAULT_DURATION_MS = 4000;
 const MIN_DURATION_MS = 1200;

@@ -1,14 +1,14 @@
-import type { LiveTranscriptPreviewMode } from "../../shared/overlay/overlay-config.ts";
-import type { OverlayGeometry } from "../../shared/overlay/overlay-geometry.ts";
+import type { LiveTranscriptPreviewMode } from "../../../shared/overlay/overlay-config.ts";
+import type { OverlayGeometry } from "../../../shared/overlay/overlay-geometry.ts";
 import type {
   OverlayPayload,
   OverlayPreviewPresentationMode,
   OverlayPreviewState,
-} from "../../shared/overlay/overlay-payload.ts";
+} from "../../../shared/overlay/overlay-payload.ts";
 import {
   normalizeOverlaySession,
   type OverlayPhase,
-} from "../../shared/overlay/overlay-session.ts";
+} from "../../../shared/overlay/overlay-session.ts";
 
 const MAX_CONTENT_HEIGHT = 8192;
 

@@ -1,21 +1,21 @@
 import { BrowserWindow } from "electron";
-import { errorMessage } from "../../shared/errors/error-message.ts";
-import type { Rectangle } from "../../shared/overlay/overlay-geometry.ts";
-import type { OverlayToastResult } from "../../shared/overlay/overlay-toast.ts";
-import { ISOLATED_WEB_PREFERENCES } from "../surfaces/surface-window.ts";
-import { isLiveWindow } from "../surfaces/window-state.ts";
-import { getDisplayUnderCursor } from "./overlay-display-lease.ts";
-import { findOverlayBounds, readSavedOverlayPosition } from "./overlay-placement.ts";
+import { errorMessage } from "../../../shared/errors/error-message.ts";
+import type { Rectangle } from "../../../shared/overlay/overlay-geometry.ts";
+import type { OverlayToastResult } from "../../../shared/overlay/overlay-toast.ts";
+import { ISOLATED_WEB_PREFERENCES } from "../../surfaces/surface-window.ts";
+import { isLiveWindow } from "../../surfaces/window-state.ts";
 import {
   getOverlayGeometry,
   getOverlayWindow,
   isOverlayIndicatorActive,
   overlayState,
-} from "./overlay-state.ts";
+} from "../overlay-state.ts";
+import { FLOATING_CARD_OPTIONS, showOnEveryWorkspace } from "../overlay-window.ts";
+import { keepOnOverlayLevel } from "../overlay-window-level.ts";
+import { getIndicatorOverlaySize } from "../overlay-window-policy.ts";
+import { getDisplayUnderCursor } from "../placement/overlay-display-lease.ts";
+import { findOverlayBounds, readSavedOverlayPosition } from "../placement/overlay-placement.ts";
 import { showOverlayToast } from "./overlay-toasts.ts";
-import { FLOATING_CARD_OPTIONS, showOnEveryWorkspace } from "./overlay-window.ts";
-import { keepOnOverlayLevel } from "./overlay-window-level.ts";
-import { getIndicatorOverlaySize } from "./overlay-window-policy.ts";
 import { buildStartupHotkeyToastHtml } from "./startup-hotkey-toast-html.ts";
 
 const LOADING_TOAST = {

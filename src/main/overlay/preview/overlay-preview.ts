@@ -1,35 +1,38 @@
 import { type BrowserWindow, screen } from "electron";
-import { getOverlayPreviewBounds, type Rectangle } from "../../shared/overlay/overlay-geometry.ts";
+import {
+  getOverlayPreviewBounds,
+  type Rectangle,
+} from "../../../shared/overlay/overlay-geometry.ts";
 import type {
   OverlayPaintAck,
   OverlayPayload,
   OverlayPreviewPresentationMode,
   OverlayPreviewState,
-} from "../../shared/overlay/overlay-payload.ts";
-import type { OverlayPhase } from "../../shared/overlay/overlay-session.ts";
-import { OVERLAY_LIFECYCLE_TIMING } from "../surfaces/overlay-lifecycle-timing.ts";
-import { getRendererSupervisor } from "../surfaces/surface-recovery.ts";
-import { sendToSurface } from "../surfaces/window-state.ts";
-import { logOverlayDiagnostic } from "./overlay-diagnostics.ts";
-import type { OverlayPaintResult } from "./overlay-presentation.ts";
-import {
-  buildOverlayPreviewPayload,
-  normalizeOverlayPreviewContentHeightReport,
-  shouldResetOverlayPreviewRecordingState,
-} from "./overlay-preview-policy.ts";
+} from "../../../shared/overlay/overlay-payload.ts";
+import type { OverlayPhase } from "../../../shared/overlay/overlay-session.ts";
+import { OVERLAY_LIFECYCLE_TIMING } from "../../surfaces/overlay-lifecycle-timing.ts";
+import { getRendererSupervisor } from "../../surfaces/surface-recovery.ts";
+import { sendToSurface } from "../../surfaces/window-state.ts";
+import type { OverlayPaintResult } from "../overlay-presentation.ts";
 import {
   buildOverlayPayload,
   getOverlayGeometry,
   getOverlayWindow,
   getPreviewWindow,
   overlayState,
-} from "./overlay-state.ts";
-import { bringOverlayToFront, keepOnOverlayLevel } from "./overlay-window-level.ts";
+} from "../overlay-state.ts";
+import { bringOverlayToFront, keepOnOverlayLevel } from "../overlay-window-level.ts";
 import {
   isSameRectangle,
   OVERLAY_EDGE_PAD_X,
   OVERLAY_EDGE_PAD_Y,
-} from "./overlay-window-policy.ts";
+} from "../overlay-window-policy.ts";
+import { logOverlayDiagnostic } from "../window-diagnostics.ts";
+import {
+  buildOverlayPreviewPayload,
+  normalizeOverlayPreviewContentHeightReport,
+  shouldResetOverlayPreviewRecordingState,
+} from "./overlay-preview-policy.ts";
 
 /**
  * On Windows and macOS a hidden window may not paint, so there the card stays shown, invisible at

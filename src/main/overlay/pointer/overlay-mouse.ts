@@ -1,8 +1,8 @@
 import { screen } from "electron";
-import type { OverlayPhase } from "../../shared/overlay/overlay-session.ts";
-import { getOverlayWindowSnapshot, logOverlayDiagnostic } from "./overlay-diagnostics.ts";
-import { getOverlayWindow, isOverlayHeld, overlayState } from "./overlay-state.ts";
-import { isPointInsideRect } from "./overlay-window-policy.ts";
+import type { OverlayPhase } from "../../../shared/overlay/overlay-session.ts";
+import { getOverlayWindow, isOverlayHeld, overlayState } from "../overlay-state.ts";
+import { isPointInsideRect } from "../overlay-window-policy.ts";
+import { getOverlayWindowSnapshot, logOverlayDiagnostic } from "../window-diagnostics.ts";
 
 /** Nothing is there to click, wherever the pointer goes. */
 export const isUntouchable = (phase: OverlayPhase): boolean =>

@@ -2,27 +2,27 @@ import {
   type LooseSize,
   normalizeOverlaySize,
   type Size,
-} from "../../shared/overlay/overlay-geometry.ts";
-import { isOverlaySessionVisible } from "../../shared/overlay/overlay-session.ts";
-import { sendToSurface } from "../surfaces/window-state.ts";
-import {
-  getOverlayPayloadSnapshot,
-  getOverlayWindowSnapshot,
-  getPaintProgress,
-  logOverlayDiagnostic,
-} from "./overlay-diagnostics.ts";
-import { refreshOverlayState } from "./overlay-draw.ts";
-import { keepOverlayPosition, placeOverlayWindow } from "./overlay-placement.ts";
-import { syncOverlayPreviewWindow } from "./overlay-preview.ts";
+} from "../../../shared/overlay/overlay-geometry.ts";
+import { isOverlaySessionVisible } from "../../../shared/overlay/overlay-session.ts";
+import { sendToSurface } from "../../surfaces/window-state.ts";
+import { refreshOverlayState } from "../overlay-draw.ts";
 import {
   buildOverlayPayload,
   getCurrentOverlayTargetSize,
   getOverlayGeometry,
   getOverlayWindow,
   overlayState,
-} from "./overlay-state.ts";
-import { bringOverlayToFront } from "./overlay-window-level.ts";
-import { getIndicatorOverlaySize } from "./overlay-window-policy.ts";
+} from "../overlay-state.ts";
+import { bringOverlayToFront } from "../overlay-window-level.ts";
+import { getIndicatorOverlaySize } from "../overlay-window-policy.ts";
+import { syncOverlayPreviewWindow } from "../preview/overlay-preview.ts";
+import {
+  getOverlayPayloadSnapshot,
+  getOverlayWindowSnapshot,
+  getPaintProgress,
+  logOverlayDiagnostic,
+} from "../window-diagnostics.ts";
+import { keepOverlayPosition, placeOverlayWindow } from "./overlay-placement.ts";
 
 const OVERLAY_CURSOR_POSITION_INTERVAL_MS = process.platform === "darwin" ? 250 : 500;
 const RESIZE_HOVER_PAUSE_MS = 250;

@@ -1,9 +1,9 @@
 import type {
   OverlayToastRequest,
   OverlayToastResult,
-} from "../../shared/overlay/overlay-toast.ts";
-import { refreshOverlayState } from "./overlay-draw.ts";
-import { holdsToastsBack, overlayState } from "./overlay-state.ts";
+} from "../../../shared/overlay/overlay-toast.ts";
+import { refreshOverlayState } from "../overlay-draw.ts";
+import { holdsToastsBack, overlayState } from "../overlay-state.ts";
 import { normalizeOverlayToastPayload } from "./overlay-toast-payload.ts";
 import * as runtime from "./overlay-toast-runtime.ts";
 

@@ -1,4 +1,4 @@
-import type { OverlayToast } from "../../shared/overlay/overlay-toast.ts";
+import type { OverlayToast } from "../../../shared/overlay/overlay-toast.ts";
 
 /** One toast on screen and one that waits for the recording to end. */
 interface OverlayToastRuntimeState {

@@ -1,4 +1,4 @@
-import type { OverlayGeometry } from "../../shared/overlay/overlay-geometry.ts";
+import type { OverlayGeometry } from "../../../shared/overlay/overlay-geometry.ts";
 
 function escapeHtml(text = ""): string {
   return text
