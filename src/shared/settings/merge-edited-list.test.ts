@@ -1,0 +1,16 @@
+import { expect, it } from "vitest";
+import { mergeEditedList } from "./merge-edited-list.ts";
+
+it.each([
+  ["two additions", "ab", "abX", "abY", "abXY"],
+  ["the same addition", "ab", "abX", "Xab", "abX"],
+  ["an addition and a removal", "ab", "abX", "b", "bX"],
+  ["a removal and an addition", "ab", "b", "abY", "bY"],
+  ["another order and an addition", "abc", "cba", "abcY", "cbaY"],
+  ["a change of one item and nothing else", "abc", "aXc", "abc", "aXc"],
+  ["a list that was emptied, and an addition", "ab", "", "abY", "Y"],
+])("keeps both sides' %s", (_case, before, edited, now, merged) => {
+  // Equal items are other objects when they come out of a file or over the wire.
+  const list = (letters: string) => Array.from(letters, (pattern) => ({ pattern }));
+  expect(mergeEditedList(list(before), list(edited), list(now))).toEqual(list(merged));
+});
