@@ -131,6 +131,30 @@ it("takes two questions by the keyboard alone", async () => {
   await page.close();
 });
 
+it("leaves a half-written question alone when its microphone is pressed", async () => {
+  const panel = await openPanel();
+  const { page } = panel;
+  await panel.openSession(1, { transcriptCleaned: "Compare the two letters and" });
+  await page.getByRole("button", { name: "Start dictation" }).click();
+  await expect
+    .poll(() => panel.callsOf("overlayAction"))
+    .toMatchObject([[{ type: "start_transcription" }]]);
+  expect(await panel.callsOf("copilotChatSubmit")).toEqual([]);
+  await page.close();
+});
+
+it("closes one chat for a double click", async () => {
+  const panel = await openPanel();
+  const { page } = panel;
+  for (const sessionId of [1, 2, 3]) {
+    await panel.openSession(sessionId, { transcriptCleaned: `Chat ${sessionId}` });
+  }
+  await page.getByRole("tab", { name: "Chat 1" }).click();
+  await page.getByRole("button", { name: "Close Chat 1" }).dblclick();
+  expect(await page.getByRole("tab").allInnerTexts()).toEqual(["Chat 2", "Chat 3"]);
+  await page.close();
+});
+
 it("keeps a growing answer below its question until the user scrolls", async () => {
   const panel = await openPanel();
   const { page } = panel;

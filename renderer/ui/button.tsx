@@ -29,9 +29,12 @@ const buttonVariants = cva(
 export type ButtonProps = ComponentProps<"button"> &
   VariantProps<typeof buttonVariants> & { asChild?: boolean };
 
+/** Sends a form only when it says so: a button's own default would send whatever form it stands in. */
 export function Button({ className, variant, size, asChild = false, ...settings }: ButtonProps) {
-  const Element = asChild ? Slot.Root : "button";
-  return (
-    <Element className={classNames(buttonVariants({ variant, size }), className)} {...settings} />
+  const look = classNames(buttonVariants({ variant, size }), className);
+  return asChild ? (
+    <Slot.Root className={look} {...settings} />
+  ) : (
+    <button type="button" className={look} {...settings} />
   );
 }

@@ -56,7 +56,9 @@ function ConversationTab({ tabId, onKeyDown }: TabProps) {
       <IconButton
         name={`Close ${summary.title}`}
         title="Close conversation"
-        onClick={() => {
+        onClick={({ detail }) => {
+          // The second click of a double click falls on the next chat, which slid under the pointer.
+          if (detail > 1) return;
           closeTab(tabId);
           focusInputWhenIdle();
         }}
