@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { IDLE_DICTATION } from "../renderer/main/state/dictation-snapshot-store.ts";
 import {
@@ -159,6 +159,36 @@ it("shows what was said once the rewrite is undone, and has it ready to copy", a
   expect(calls).toContainEqual(["writeClipboard", REQUEST.originalText]);
   await page.getByRole("button", { name: "More actions" }).click();
   await page.getByRole("menuitem", { name: "Redo AI rewrite" }).waitFor();
+  await page.close();
+});
+
+it("takes each press once, however fast they come: on menus and questions that still fade out", async () => {
+  const page = await stage.open({
+    answers: { ...ANSWERS, deleteHistoryEntry: { success: true, deleted: 1 } },
+  });
+  // Long enough for the second press of anybody, on any machine.
+  await page.addStyleTag({
+    content: "[role=menu], [role=alertdialog] { animation-duration: 3s !important; }",
+  });
+  const countCalls = (name: string) =>
+    page.evaluate((name) => script.calls.flat().filter((word) => word === name).length, name);
+  const trigger = page.getByRole("button", { name: "More actions" });
+  const openMenu = page.locator("[role=menu][data-state=open]");
+  const pressAt = async (target: Locator, clickCount = 1) => {
+    const { x, y, width, height } = (await target.boundingBox()) ?? expect.fail("It isn't seen.");
+    await page.mouse.click(x + width / 2, y + height / 2, { clickCount });
+  };
+  for (const isOpen of [true, false, true]) {
+    await pressAt(trigger);
+    expect(await openMenu.count()).toBe(isOpen ? 1 : 0);
+  }
+  await pressAt(page.getByRole("menuitem", { name: "Undo AI rewrite" }), 2);
+  expect(await countCalls("setLastTranscription")).toBe(1);
+
+  await pressAt(trigger);
+  await pressAt(page.getByRole("menuitem", { name: "Delete" }));
+  await pressAt(page.getByRole("button", { name: "Delete entry" }), 2);
+  expect(await countCalls("deleteHistoryEntry")).toBe(1);
   await page.close();
 });
 

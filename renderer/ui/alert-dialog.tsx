@@ -10,6 +10,7 @@ import {
   DialogFooter,
   DialogHeader,
 } from "./dialog.tsx";
+import { ignoreWhileClosing } from "./ignore-while-closing.ts";
 import { useReturnFocus } from "./use-return-focus.ts";
 
 export const AlertDialog = Primitive.Root;
@@ -25,7 +26,12 @@ export function AlertDialogContent({
   return (
     <Primitive.Portal>
       <Primitive.Overlay className={BACKDROP_LOOK} />
-      <Primitive.Content className={classNames(DIALOG_LOOK, className)} {...settings} {...focus} />
+      <Primitive.Content
+        className={classNames(DIALOG_LOOK, className)}
+        onClickCapture={ignoreWhileClosing}
+        {...settings}
+        {...focus}
+      />
     </Primitive.Portal>
   );
 }

@@ -3,6 +3,7 @@ import { Dialog as Primitive } from "radix-ui";
 import type { ComponentProps } from "react";
 import { classNames } from "./class-names.ts";
 import { FOCUS_RING } from "./focus-ring.ts";
+import { ignoreWhileClosing } from "./ignore-while-closing.ts";
 import { useReturnFocus } from "./use-return-focus.ts";
 
 export const Dialog = Primitive.Root;
@@ -40,7 +41,12 @@ export function DialogContent({
   return (
     <Primitive.Portal>
       <Primitive.Overlay className={BACKDROP_LOOK} />
-      <Primitive.Content className={classNames(DIALOG_LOOK, className)} {...settings} {...focus}>
+      <Primitive.Content
+        className={classNames(DIALOG_LOOK, className)}
+        onClickCapture={ignoreWhileClosing}
+        {...settings}
+        {...focus}
+      >
         {children}
         <CornerClose />
       </Primitive.Content>

@@ -1,6 +1,7 @@
 import { DropdownMenu as Primitive } from "radix-ui";
-import type { ComponentProps } from "react";
+import { type ComponentProps, type ComponentPropsWithoutRef, useRef } from "react";
 import { classNames } from "./class-names.ts";
+import { ignoreWhileClosing } from "./ignore-while-closing.ts";
 import { ANCHORED_MOTION } from "./popover.tsx";
 
 /** Leaves the rest of the page at work: a click beside the menu closes it and does its own thing. */
@@ -20,11 +21,23 @@ export function DropdownMenuContent({
   className,
   sideOffset = 4,
   ...settings
-}: ComponentProps<typeof Primitive.Content>) {
+}: ComponentPropsWithoutRef<typeof Primitive.Content>) {
+  const menu = useRef<HTMLDivElement>(null);
+  /**
+   * The trigger opens and closes by itself. A menu that still fades out would take the press that
+   * opens it again for one beside it, and close at once.
+   */
+  const leaveToTrigger = (event: Event) => {
+    const trigger = document.getElementById(menu.current?.getAttribute("aria-labelledby") ?? "");
+    if (event.target instanceof Node && trigger?.contains(event.target)) event.preventDefault();
+  };
   return (
     <Primitive.Portal>
       <Primitive.Content
+        ref={menu}
         sideOffset={sideOffset}
+        onInteractOutside={leaveToTrigger}
+        onClickCapture={ignoreWhileClosing}
         className={classNames(
           "z-50 max-h-(--radix-dropdown-menu-content-available-height) min-w-40 overflow-y-auto rounded-lg border bg-popover p-1 text-popover-foreground text-sm shadow-lg outline-none",
           ANCHORED_MOTION,

@@ -1,6 +1,7 @@
 import { Popover as Primitive } from "radix-ui";
 import type { ComponentProps } from "react";
 import { classNames } from "./class-names.ts";
+import { ignoreWhileClosing } from "./ignore-while-closing.ts";
 
 export const Popover = Primitive.Root;
 export const PopoverTrigger = Primitive.Trigger;
@@ -20,6 +21,7 @@ export function PopoverContent({
       <Primitive.Content
         align={align}
         sideOffset={sideOffset}
+        onClickCapture={ignoreWhileClosing}
         className={classNames(
           "z-50 w-72 rounded-lg border bg-popover p-4 text-popover-foreground text-sm shadow-lg outline-none",
           ANCHORED_MOTION,

@@ -3,6 +3,7 @@ import { Dialog as Primitive } from "radix-ui";
 import type { ComponentProps } from "react";
 import { classNames } from "./class-names.ts";
 import { BACKDROP_LOOK, CornerClose } from "./dialog.tsx";
+import { ignoreWhileClosing } from "./ignore-while-closing.ts";
 import { useReturnFocus } from "./use-return-focus.ts";
 
 export const Sheet = Primitive.Root;
@@ -46,6 +47,7 @@ export function SheetContent({
       <Primitive.Overlay className={BACKDROP_LOOK} />
       <Primitive.Content
         className={classNames(sheetVariants({ side }), className)}
+        onClickCapture={ignoreWhileClosing}
         {...settings}
         {...focus}
       >
