@@ -5,7 +5,6 @@ import {
   followAfterText,
   followAfterWheel,
 } from "./follow-scroll.ts";
-import { isProvisional, normalizeOverlayPreviewState } from "./preview-view-state.ts";
 
 const readingBack = { following: false, hasNewText: false };
 const readingBackNewText = { following: false, hasNewText: true };
@@ -36,43 +35,5 @@ describe("following the newest words", () => {
     ["a hidden card", { ...drawn, visible: false }, FOLLOWING],
   ])("while the user reads back, %s", (_, next, expected) => {
     expect(followAfterText(readingBack, drawn, next)).toEqual(expected);
-  });
-});
-
-describe("normalizeOverlayPreviewState", () => {
-  const shown = { visible: true, text: " hello ", mode: "transcription", phase: "processing" };
-
-  it("draws any payload", () => {
-    const initial = normalizeOverlayPreviewState(null);
-    expect(initial).toMatchObject({ visible: false, size: { width: 312, height: 57 }, css: {} });
-    expect(
-      normalizeOverlayPreviewState({
-        ...shown,
-        presentationMode: "off",
-        size: { width: 0, height: 80.4 },
-        css: { "--overlay-gap": "2px", "--other": "1", "--overlay-scale": 1 },
-      }),
-    ).toEqual({
-      ...initial,
-      ...shown,
-      text: "hello",
-      size: { width: 312, height: 80 },
-      css: { "--overlay-gap": "2px" },
-    });
-  });
-
-  it.each([{ text: "  " }, { mode: "meeting" }, { visible: 1 }])(
-    "stays hidden with %o",
-    (field) => {
-      expect(normalizeOverlayPreviewState({ ...shown, ...field }).visible).toBe(false);
-    },
-  );
-
-  it("is provisional only until the final transcript", () => {
-    const isStillOpen = (fields: object) =>
-      isProvisional(normalizeOverlayPreviewState({ ...shown, ...fields }));
-    expect(isStillOpen({})).toBe(true);
-    expect(isStillOpen({ transcriptFinal: true })).toBe(false);
-    expect(isStillOpen({ phase: "recording" })).toBe(false);
   });
 });

@@ -8,6 +8,7 @@ import {
   useSyncExternalStore,
 } from "react";
 import { bridge } from "../../src/shared/ipc/page-bridge.ts";
+import type { OverlayPreviewState } from "../../src/shared/overlay/overlay-payload.ts";
 import { scheduleTwoFramePaintAck } from "../ui/two-frame-paint-ack.ts";
 import {
   type DrawnText,
@@ -17,10 +18,9 @@ import {
   followAfterText,
   followAfterWheel,
 } from "./follow-scroll.ts";
-import { isProvisional, type OverlayPreviewViewState } from "./preview-view-state.ts";
 
 interface PreviewStore {
-  getView: () => OverlayPreviewViewState;
+  getView: () => OverlayPreviewState;
   subscribe: (listener: () => void) => () => void;
 }
 
@@ -30,7 +30,11 @@ function scrollToEnd(area: HTMLElement): void {
   area.scrollTop = area.scrollHeight;
 }
 
-function useReportedPaint({ generation, sequence }: OverlayPreviewViewState): void {
+/** The words may still change: the recording has ended, its final transcript is not there yet. */
+const isProvisional = ({ visible, phase, transcriptFinal }: OverlayPreviewState): boolean =>
+  visible && phase === "processing" && !transcriptFinal;
+
+function useReportedPaint({ generation, sequence }: OverlayPreviewState): void {
   useLayoutEffect(() => {
     // Never withdrawn: fast updates would otherwise keep the card from being revealed.
     const report = () => bridge().overlayPreviewReportPaint({ generation, sequence });

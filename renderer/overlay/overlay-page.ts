@@ -1,5 +1,6 @@
 import { bridge, type PageBridge } from "../../src/shared/ipc/page-bridge.ts";
 import { createOverlaySizeForScale } from "../../src/shared/overlay/overlay-geometry.ts";
+import type { OverlayPayload } from "../../src/shared/overlay/overlay-payload.ts";
 import { scheduleTwoFramePaintAck } from "../ui/two-frame-paint-ack.ts";
 import type { OverlayActionDescriptor } from "./action-descriptor.ts";
 import { dispatchControl, dispatchOverlayAction, reportHover } from "./action-dispatch.ts";
@@ -150,7 +151,7 @@ export function createOverlayPage() {
     update({ pointerOverPill: false });
   }
 
-  function handleIndicatorStatePayload(payload: unknown): void {
+  function handleIndicatorStatePayload(payload: OverlayPayload): void {
     const view = buildOverlayViewState(payload);
     const isIdle = view.phase === "idle";
     if (isIdle || !view.active) {
@@ -169,7 +170,7 @@ export function createOverlayPage() {
     const signature = getSignature(view);
     if (signature !== receivedSignature) {
       receivedSignature = signature;
-      const { sequence, phase, mode } = Object(payload);
+      const { sequence, phase, mode } = payload;
       const normalized = describeView(view);
       logDiagnostic("received-indicator-state", { payload: { sequence, phase, mode }, normalized });
     }
@@ -234,7 +235,7 @@ export function createOverlayPage() {
     region = watchInteractionRegion(rootElement, () => state.dragging || state.resizing);
     const stops = [
       region.stop,
-      api.onOverlayWaveformLevel((payload) => waveform.setLevel(payload?.level)),
+      api.onOverlayWaveformLevel((payload) => waveform.setLevel(payload.level)),
       gestures.watchWindow(),
     ];
     applyOverlaySize(rootElement, createOverlaySizeForScale(1));

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import type { OverlayPayload } from "../../src/shared/overlay/overlay-payload.ts";
 import {
   buildOverlayViewState,
   getHeldView,
@@ -8,28 +9,18 @@ import {
 } from "./view-state.ts";
 
 const build = (phase: string, mode: string, overlay: object | null = null, text = "") =>
-  buildOverlayViewState({ generation: 2, sequence: 7, phase, mode, text, overlay });
+  buildOverlayViewState({
+    generation: 2,
+    sequence: 7,
+    phase,
+    mode,
+    text,
+    overlay,
+  } as OverlayPayload);
 
 describe("buildOverlayViewState", () => {
-  it.each([
-    ["no record", "recording", INITIAL_OVERLAY_VIEW],
-    ["a list", [], INITIAL_OVERLAY_VIEW],
-    [
-      "a phase without its mode",
-      { phase: "recording", mode: "none", generation: 2, sequence: 7 },
-      { ...INITIAL_OVERLAY_VIEW, generation: 2, sequence: 7 },
-    ],
-    [
-      "a toast without its record",
-      { phase: "toast", mode: "none", generation: 2, sequence: 7 },
-      { ...INITIAL_OVERLAY_VIEW, generation: 2, sequence: 7, phase: "toast" },
-    ],
-  ])("draws nothing of %s", (_, payload, view) => {
-    expect(buildOverlayViewState(payload)).toEqual(view);
-  });
-
   it("reads what is missing from a recording as its default", () => {
-    expect(build("recording", "copilot", { latched: "yes" }, " Recording... ")).toEqual({
+    expect(build("recording", "copilot", {}, "Recording...")).toEqual({
       ...INITIAL_OVERLAY_VIEW,
       generation: 2,
       sequence: 7,
@@ -49,34 +40,13 @@ describe("buildOverlayViewState", () => {
     });
     expect(build("recording", "meeting", details)).toMatchObject({ meetingTimerText: "01:00" });
   });
-
-  it("makes a toast drawable whatever its fields hold", () => {
-    const { toast } = build("toast", "none", {
-      toast: {
-        title: 4,
-        variant: "loud",
-        destination: { kind: "web", section: "x" },
-        action: { kind: "retry", label: " ", requestId: " r1 " },
-        timing: { durationMs: 0, remainingMs: -3, paused: 1, updatedAtMs: 1000.4 },
-      },
-    });
-    expect(toast).toEqual({
-      title: "",
-      message: "",
-      variant: "info",
-      destination: null,
-      action: { kind: "retry", label: "Retry", requestId: "r1" },
-      diagnosticText: "",
-      timing: { durationMs: 1, remainingMs: 0, paused: false, updatedAtMs: 1000 },
-    });
-  });
 });
 
 describe("getStatusLine", () => {
   it.each([
     ["starting", {}, "Starting..."],
     ["processing", {}, "Processing..."],
-    ["processing", { statusText: " Pasting... " }, "Pasting..."],
+    ["processing", { statusText: "Pasting..." }, "Pasting..."],
   ])("of %s with %o", (phase, details, line) => {
     expect(getStatusLine(build(phase, "transcription", details))).toBe(line);
   });

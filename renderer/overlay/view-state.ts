@@ -1,28 +1,18 @@
-import type { OverlayToastTiming } from "../../src/shared/overlay/overlay-payload.ts";
-import {
-  normalizeOverlaySession,
-  type OverlayAppBadge,
-  type OverlayMode,
-  type OverlayPhase,
-  type OverlaySession,
-} from "../../src/shared/overlay/overlay-session.ts";
 import type {
-  OverlayToastAction,
-  OverlayToastDestination,
-  OverlayToastVariant,
-} from "../../src/shared/overlay/overlay-toast.ts";
+  OverlayIndicatorPayload,
+  OverlayPayload,
+  OverlayToastTiming,
+} from "../../src/shared/overlay/overlay-payload.ts";
+import type {
+  OverlayAppBadge,
+  OverlayMode,
+  OverlayPhase,
+} from "../../src/shared/overlay/overlay-session.ts";
+import type { OverlayToast } from "../../src/shared/overlay/overlay-toast.ts";
 
 export type OverlayViewMode = OverlayMode | "idle-line" | "toast";
 
-export interface OverlayToastView {
-  title: string;
-  message: string;
-  variant: OverlayToastVariant;
-  destination: OverlayToastDestination | null;
-  action: OverlayToastAction | null;
-  diagnosticText: string;
-  timing: OverlayToastTiming;
-}
+export type OverlayToastView = OverlayToast & { timing: OverlayToastTiming };
 
 /** What the page draws of one payload. */
 export interface OverlayViewState {
@@ -69,112 +59,40 @@ export const INITIAL_OVERLAY_VIEW: Readonly<OverlayViewState> = Object.freeze({
   toast: null,
 });
 
-type Fields = Record<string, unknown>;
-
-const isRecord = (value: unknown): value is Fields =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
-const toText = (value: unknown): string => (typeof value === "string" ? value : "");
-const toTrimmedText = (value: unknown): string => toText(value).trim();
-
-function toRoundedNumber(value: unknown, least: number, fallback: number): number {
-  return typeof value === "number" && Number.isFinite(value)
-    ? Math.max(least, Math.round(value))
-    : fallback;
-}
-
-function readToastVariant(value: unknown): OverlayToastVariant {
-  return value === "warning" || value === "error" || value === "success" ? value : "info";
-}
-
-function readToastDestination(value: unknown): OverlayToastDestination | null {
-  if (!isRecord(value) || value.kind !== "settings" || typeof value.section !== "string") {
-    return null;
-  }
-  return { kind: "settings", section: value.section };
-}
-
-function readToastAction(value: unknown): OverlayToastAction | null {
-  if (!isRecord(value) || typeof value.kind !== "string") return null;
-  const requestId = toTrimmedText(value.requestId);
-  return {
-    kind: value.kind,
-    label: toTrimmedText(value.label) || "Retry",
-    ...(requestId ? { requestId } : {}),
-  };
-}
-
-function readToastTiming(value: unknown): OverlayToastTiming {
-  const timing = isRecord(value) ? value : {};
-  return {
-    durationMs: toRoundedNumber(timing.durationMs, 1, 1),
-    remainingMs: toRoundedNumber(timing.remainingMs, 0, 0),
-    paused: timing.paused === true,
-    updatedAtMs: toRoundedNumber(timing.updatedAtMs, Number.NEGATIVE_INFINITY, Date.now()),
-  };
-}
-
-function readToast(toast: Fields): OverlayToastView {
-  return {
-    title: toText(toast.title),
-    message: toText(toast.message),
-    variant: readToastVariant(toast.variant),
-    destination: readToastDestination(toast.destination),
-    action: readToastAction(toast.action),
-    diagnosticText: toText(toast.diagnosticText),
-    timing: readToastTiming(toast.timing),
-  };
-}
-
-function readAppBadge(value: unknown): OverlayAppBadge | null {
-  if (!isRecord(value)) return null;
-  return {
-    iconDataUrl: toText(value.iconDataUrl),
-    letter: toText(value.letter),
-    label: toText(value.label),
-    loading: value.loading === true,
-  };
-}
-
-function buildIndicatorView(session: OverlaySession, details: Fields): Partial<OverlayViewState> {
-  const { phase, mode, text } = session;
+function buildIndicatorView(payload: OverlayIndicatorPayload): Partial<OverlayViewState> {
+  const { phase, mode, text } = payload;
+  const details = payload.overlay ?? {};
   const processing = phase === "processing";
-  const active = processing || phase === "starting" || phase === "recording";
   return {
-    active,
+    active: true,
     processing,
     disabled: processing,
-    mode: active ? mode : "none",
+    mode,
     copilotAvailable: details.copilotAvailable !== false,
-    copilotUnavailableReason: toTrimmedText(details.copilotUnavailableReason),
-    improveWritingEnabled: Boolean(details.improveWritingEnabled),
+    copilotUnavailableReason: details.copilotUnavailableReason ?? "",
+    improveWritingEnabled: details.improveWritingEnabled === true,
     includeScreenshot: details.includeScreenshot !== false,
-    latched: details.latched === true && active && !processing,
-    appBadge: readAppBadge(details.appBadge),
-    statusText: toTrimmedText(details.statusText) || text.trim(),
-    statusTooltip: toTrimmedText(details.statusTooltip),
-    meetingTimerText: mode === "meeting" ? toTrimmedText(details.meetingTimerText) : "",
+    latched: details.latched === true && !processing,
+    appBadge: details.appBadge ?? null,
+    statusText: details.statusText || text,
+    statusTooltip: details.statusTooltip ?? "",
+    meetingTimerText: (mode === "meeting" && details.meetingTimerText) || "",
   };
 }
 
-/** Draws something of any payload: what is no legal session becomes the hidden view. */
-export function buildOverlayViewState(payload: unknown): OverlayViewState {
-  const session = normalizeOverlaySession(payload);
-  const details: Fields = { ...session.overlay };
-  const { generation, sequence, phase } = session;
+export function buildOverlayViewState(payload: OverlayPayload): OverlayViewState {
+  const { generation, sequence, phase } = payload;
   const view = { ...INITIAL_OVERLAY_VIEW, generation, sequence, phase };
-  if (phase === "idle") {
-    return {
-      ...view,
-      active: true,
-      mode: "idle-line",
-      idleHovered: details.idleHovered === true,
-      dictationShortcut: toText(details.dictationShortcut),
-    };
+  switch (payload.phase) {
+    case "hidden":
+      return view;
+    case "idle":
+      return { ...view, active: true, mode: "idle-line", ...payload.overlay };
+    case "toast":
+      return { ...view, active: true, mode: "toast", toast: payload.overlay.toast };
+    default:
+      return { ...view, ...buildIndicatorView(payload) };
   }
-  if (phase === "toast" && isRecord(details.toast)) {
-    return { ...view, active: true, mode: "toast", toast: readToast(details.toast) };
-  }
-  return { ...view, ...buildIndicatorView(session, details) };
 }
 
 export function getStatusLine({ statusText, phase }: OverlayViewState): string {

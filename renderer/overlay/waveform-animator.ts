@@ -91,8 +91,8 @@ export function createWaveformAnimator() {
     },
     /** For a change of colour. */
     redraw,
-    setLevel(value: unknown): void {
-      level = typeof value === "number" && Number.isFinite(value) ? clamp(value, 0, 1) : 0;
+    setLevel(value: number): void {
+      level = value;
     },
     start(): void {
       if (timer !== null) return;

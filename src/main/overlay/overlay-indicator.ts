@@ -43,12 +43,9 @@ export function updateIndicatorStatusText(statusText: string): boolean {
   return next !== null;
 }
 
-export function applyOverlayWaveformLevel(level: number): boolean {
-  if (!Number.isFinite(level)) return false;
-  const isRecording = overlayState.indicator.phase === "recording";
-  overlayState.waveformLevel = isRecording ? Math.min(1, Math.max(0, level)) : 0;
+export function applyOverlayWaveformLevel(level: number): void {
+  overlayState.waveformLevel = overlayState.indicator.phase === "recording" ? level : 0;
   sendToSurface("overlay", "overlay-waveform-level", { level: overlayState.waveformLevel });
-  return true;
 }
 
 /** The engine has gone in the middle of a recording: say so. Answers whether it did. */

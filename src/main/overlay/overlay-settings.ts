@@ -1,5 +1,5 @@
 import { errorMessage } from "../../shared/errors/error-message.ts";
-import { normalizeOverlayConfig, type OverlayConfig } from "../../shared/overlay/overlay-config.ts";
+import type { OverlayConfig } from "../../shared/overlay/overlay-config.ts";
 import { sendToSurface } from "../surfaces/window-state.ts";
 import { refreshOverlayState } from "./overlay-draw.ts";
 import { getOverlayWindow, getPreviewWindow, overlayState } from "./overlay-state.ts";
@@ -40,17 +40,13 @@ export function applyOverlayCaptureProtection(): void {
   }
 }
 
-export function applyOverlayConfig(
-  nextOverlayConfig: unknown = {},
-  dictationShortcut: unknown = overlayState.dictationShortcut,
-): void {
+export function applyOverlayConfig(config: OverlayConfig, dictationShortcut: string): void {
   const previousPreviewMode = overlayState.config.liveTranscriptPreviewMode;
-  overlayState.config = normalizeOverlayConfig(nextOverlayConfig);
+  overlayState.config = config;
   if (overlayState.config.liveTranscriptPreviewMode !== previousPreviewMode) {
     clearPreviewTemporaryMode();
   }
-  overlayState.dictationShortcut =
-    typeof dictationShortcut === "string" ? dictationShortcut.trim() : "";
+  overlayState.dictationShortcut = dictationShortcut;
   syncOverlayIdleSnoozeTimer();
   if (!getOverlayWindow()) return;
   applyOverlayCaptureProtection();

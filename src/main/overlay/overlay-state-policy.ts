@@ -7,7 +7,6 @@ import type {
 import {
   createHiddenOverlaySession,
   isOverlaySessionActive,
-  normalizeOverlaySession,
   type OverlayPhase,
   type OverlaySession,
 } from "../../shared/overlay/overlay-session.ts";
@@ -67,11 +66,10 @@ export function buildOverlayPayload({
 
 /** Only a state that is being processed has a status that may be replaced. */
 export function buildIndicatorStatusTextUpdate(
-  state: unknown,
-  statusText: unknown,
+  session: OverlaySession,
+  statusText: string,
 ): OverlaySession | null {
-  const session = normalizeOverlaySession(state);
-  const text = typeof statusText === "string" ? statusText.trim() : "";
+  const text = statusText.trim();
   if (session.phase !== "processing" || !text) return null;
   return { ...session, text, overlay: { ...session.overlay, statusText: text } };
 }

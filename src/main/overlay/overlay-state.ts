@@ -1,5 +1,5 @@
 import type { BrowserWindow } from "electron";
-import { normalizeOverlayConfig, type OverlayConfig } from "../../shared/overlay/overlay-config.ts";
+import { normalizeOverlayConfig } from "../../shared/overlay/overlay-config.ts";
 import {
   createOverlayGeometry,
   type OverlayGeometry,
@@ -30,7 +30,7 @@ export const overlayState = {
   indicator: createHiddenOverlaySession(),
   waveformLevel: 0,
   toasts: createOverlayToastRuntimeState(),
-  config: normalizeOverlayConfig() as OverlayConfig,
+  config: normalizeOverlayConfig(),
   dictationShortcut: "",
   idleHovered: false,
   idleMenuOpen: false,

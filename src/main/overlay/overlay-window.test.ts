@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { normalizeOverlayConfig } from "../../shared/overlay/overlay-config.ts";
 import type { OverlayPayload, OverlayPreviewState } from "../../shared/overlay/overlay-payload.ts";
 import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
 
@@ -46,7 +47,7 @@ async function openOverlay(settings: object = { idleQuickLineEnabled: false }) {
     },
     requestRendererHealth: async (window: typeof overlay) => ({ ok: !window.webContents.isHung }),
   } as never);
-  manager.applyOverlayConfig(settings);
+  manager.applyOverlayConfig(normalizeOverlayConfig(settings), "");
   manager.createOverlayWindow();
   reportPageReady("overlay");
   await vi.advanceTimersByTimeAsync(0);
@@ -175,7 +176,7 @@ describe("the overlay window", () => {
   it("brings the mini bar back when its snooze ends, also when the timer is early", async () => {
     const { applyOverlayConfig, shown } = await openOverlay();
     const idleQuickLineSnoozedUntilMs = Date.now() + 60_000;
-    applyOverlayConfig({ idleQuickLineSnoozedUntilMs });
+    applyOverlayConfig(normalizeOverlayConfig({ idleQuickLineSnoozedUntilMs }), "");
     expect(shown().phase).toBe("hidden");
     // The wall clock is set back a little while the timer runs.
     vi.setSystemTime(Date.now() - 5);

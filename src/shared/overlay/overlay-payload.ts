@@ -35,12 +35,15 @@ export interface OverlayHiddenPayload {
   overlay: null;
 }
 
-export interface OverlayIndicatorPayload {
-  phase: ActiveOverlayPhase;
-  mode: ActiveOverlayMode;
-  text: string;
-  overlay: IndicatorOverlayDetails | null;
-}
+/** One type for each phase, so that a question for the phase also tells the compiler. */
+export type OverlayIndicatorPayload = {
+  [Phase in ActiveOverlayPhase]: {
+    phase: Phase;
+    mode: ActiveOverlayMode;
+    text: string;
+    overlay: IndicatorOverlayDetails | null;
+  };
+}[ActiveOverlayPhase];
 
 /** What the controller sends on "indicator-state" to the overlay and the copilot panel. */
 export type OverlayPayload = {

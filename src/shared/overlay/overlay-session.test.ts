@@ -1,8 +1,7 @@
 import { expect, it } from "vitest";
 import {
-  createHiddenOverlaySession,
+  isIndicatorState,
   isLegalOverlaySession,
-  normalizeOverlaySession,
   OVERLAY_MODES,
   OVERLAY_PHASES,
 } from "./overlay-session.ts";
@@ -29,23 +28,21 @@ it("knows the twelve pairs of phase and mode that exist", () => {
   ]);
 });
 
-const hidden = (sequence = 0, generation = 0) => createHiddenOverlaySession(sequence, generation);
+const badge = { iconDataUrl: "", label: "Editor", letter: "E", loading: false };
+const state = (fields: object) => ({ phase: "recording", mode: "copilot", ...fields });
 
 it.each([
-  ["nothing", undefined, hidden()],
-  ["a list", [{ phase: "idle", mode: "none" }], hidden()],
-  [
-    "an illegal pair",
-    { phase: "recording", mode: "none", sequence: 7, generation: 2 },
-    hidden(7, 2),
-  ],
-  ["another spelling", { phase: "Recording", mode: "meeting", sequence: 2.5 }, hidden(3)],
-  ["odd counters", { phase: "hidden", mode: "none", sequence: -4, generation: "x" }, hidden()],
-  [
-    "odd fields",
-    { phase: "starting", mode: "meeting", text: 5, overlay: [], extra: true },
-    { ...hidden(), phase: "starting", mode: "meeting" },
-  ],
-])("makes a session of %s", (_name, value, session) => {
-  expect(normalizeOverlaySession(value)).toEqual(session);
+  [state({}), true],
+  [state({ text: "", overlay: null, sequence: 4 }), true],
+  [state({ overlay: { latched: true, appBadge: badge, later: [] } }), true],
+  [state({ mode: "none" }), false],
+  [state({ text: 5 }), false],
+  [state({ sequence: -1 }), false],
+  [state({ overlay: [] }), false],
+  [state({ overlay: { latched: "yes" } }), false],
+  [state({ overlay: { appBadge: { ...badge, label: 7 } } }), false],
+  [[state({})], false],
+  [undefined, false],
+])("takes %j for a state: %s", (value, isState) => {
+  expect(isIndicatorState(value)).toBe(isState);
 });

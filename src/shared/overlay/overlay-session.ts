@@ -1,4 +1,4 @@
-import { isRecord } from "../value-kinds.ts";
+import { isFiniteNumber, isRecord } from "../value-kinds.ts";
 
 /** What the overlay shows at one moment, and the pill's sizes and drawing metrics at scale 1. */
 
@@ -67,54 +67,68 @@ export type IndicatorState = Pick<OverlaySession, "phase" | "mode"> &
 
 const ACTIVE_PHASES: readonly unknown[] = ["starting", "recording", "processing"];
 
-function isOverlayPhase(value: unknown): value is OverlayPhase {
-  return (OVERLAY_PHASES as readonly unknown[]).includes(value);
-}
-
-function isOverlayMode(value: unknown): value is OverlayMode {
-  return (OVERLAY_MODES as readonly unknown[]).includes(value);
-}
-
 /** Active phases carry a mode, all others carry "none". */
 export function isLegalOverlaySession(phase: unknown, mode: unknown): boolean {
   return (
-    isOverlayPhase(phase) &&
-    isOverlayMode(mode) &&
+    (OVERLAY_PHASES as readonly unknown[]).includes(phase) &&
+    (OVERLAY_MODES as readonly unknown[]).includes(mode) &&
     ACTIVE_PHASES.includes(phase) === (mode !== "none")
   );
 }
 
-function toCounter(value: unknown): number {
-  const number = typeof value === "object" ? Number.NaN : Number(value);
-  return Number.isFinite(number) ? Math.max(0, Math.round(number)) : 0;
+type Test = (value: unknown) => boolean;
+
+const isText: Test = (value) => typeof value === "string";
+const isFlag: Test = (value) => typeof value === "boolean";
+const isCounter: Test = (value) => isFiniteNumber(value) && value >= 0;
+
+const hasFields = (value: unknown, tests: Record<string, Test>): boolean =>
+  isRecord(value) &&
+  Object.entries(tests).every(([name, test]) => value[name] === undefined || test(value[name]));
+
+const BADGE_FIELDS: Record<keyof OverlayAppBadge, Test> = {
+  iconDataUrl: isText,
+  label: isText,
+  letter: isText,
+  loading: isFlag,
+};
+
+const DETAIL_FIELDS: Record<keyof IndicatorOverlayDetails, Test> = {
+  transport: isText,
+  copilotAvailable: isFlag,
+  copilotUnavailableReason: isText,
+  improveWritingEnabled: isFlag,
+  includeScreenshot: isFlag,
+  appBadge: (badge) => badge === null || hasFields(badge, BADGE_FIELDS),
+  liveTranscriptPreview: isText,
+  liveTranscriptPreviewFinal: isFlag,
+  latched: isFlag,
+  statusText: isText,
+  statusTooltip: isText,
+  meetingTimerText: isText,
+};
+
+/** Asked by the channel for every state that crosses it; whoever gets one can trust its type. */
+export function isIndicatorState(value: unknown): value is IndicatorState {
+  return (
+    isRecord(value) &&
+    isLegalOverlaySession(value.phase, value.mode) &&
+    hasFields(value, {
+      generation: (number) => Number.isInteger(number) && isCounter(number),
+      sequence: isCounter,
+      text: isText,
+      overlay: (details) => details === null || hasFields(details, DETAIL_FIELDS),
+    })
+  );
 }
 
-export function createHiddenOverlaySession(
-  sequence: unknown = 0,
-  generation: unknown = 0,
-): OverlaySession {
-  return {
-    generation: toCounter(generation),
-    sequence: toCounter(sequence),
-    phase: "hidden",
-    mode: "none",
-    text: "",
-    overlay: null,
-  };
+export function createHiddenOverlaySession(sequence = 0, generation = 0): OverlaySession {
+  return { generation, sequence, phase: "hidden", mode: "none", text: "", overlay: null };
 }
 
-export function normalizeOverlaySession(value: unknown): OverlaySession {
-  if (!isRecord(value)) return createHiddenOverlaySession();
-  const { generation, sequence, phase, mode, text, overlay } = value;
-  if (!isLegalOverlaySession(phase, mode)) return createHiddenOverlaySession(sequence, generation);
-  return {
-    generation: toCounter(generation),
-    sequence: toCounter(sequence),
-    phase: phase as OverlayPhase,
-    mode: mode as OverlayMode,
-    text: typeof text === "string" ? text : "",
-    overlay: isRecord(overlay) ? overlay : null,
-  };
+/** Fills in what the author of a state has left out. */
+export function normalizeOverlaySession(state: IndicatorState): OverlaySession {
+  return { ...createHiddenOverlaySession(), ...state };
 }
 
 export function isOverlaySessionActive(session: Pick<OverlaySession, "phase">): boolean {

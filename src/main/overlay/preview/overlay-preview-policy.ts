@@ -5,10 +5,7 @@ import type {
   OverlayPreviewPresentationMode,
   OverlayPreviewState,
 } from "../../../shared/overlay/overlay-payload.ts";
-import {
-  normalizeOverlaySession,
-  type OverlayPhase,
-} from "../../../shared/overlay/overlay-session.ts";
+import type { OverlayPhase } from "../../../shared/overlay/overlay-session.ts";
 
 const MAX_CONTENT_HEIGHT = 8192;
 
@@ -31,28 +28,24 @@ export function buildOverlayPreviewPayload(
     sessionSequence: number;
   },
 ): OverlayPreviewState {
-  const session = normalizeOverlaySession(payload);
   const presentation = resolveOverlayPreviewPresentationMode(
     options.liveTranscriptPreviewMode,
     options.temporaryPresentationMode,
   );
-  const phase =
-    session.phase === "recording" || session.phase === "processing" ? session.phase : "hidden";
-  const mode =
-    session.mode === "transcription" || session.mode === "copilot" ? session.mode : "none";
-  const transcript = session.overlay?.liveTranscriptPreview;
-  const text = typeof transcript === "string" ? transcript.trim() : "";
-  const visible = presentation !== "off" && phase !== "hidden" && mode !== "none" && text !== "";
+  const speech = payload.phase === "recording" || payload.phase === "processing" ? payload : null;
+  const mode = speech && speech.mode !== "meeting" ? speech.mode : "none";
+  const text = speech?.overlay?.liveTranscriptPreview?.trim() ?? "";
+  const visible = presentation !== "off" && mode !== "none" && text !== "";
   return {
     generation: options.generation,
     sequence: options.sequence,
     sessionSequence: options.sessionSequence,
-    sourceSequence: session.sequence,
-    phase,
+    sourceSequence: payload.sequence,
+    phase: speech?.phase ?? "hidden",
     visible,
     text: visible ? text : "",
     mode: visible ? mode : "none",
-    transcriptFinal: visible && session.overlay?.liveTranscriptPreviewFinal === true,
+    transcriptFinal: visible && speech?.overlay?.liveTranscriptPreviewFinal === true,
     presentationMode: presentation === "full" ? "full" : "compact",
     size: options.geometry.livePreview,
     css: options.geometry.css,
