@@ -5,22 +5,19 @@ import { formatUserFacingErrorText } from "../../../src/shared/errors/user-facin
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { mainViewStore } from "../state/main-view-store.ts";
 
-/** The window that the user came from and what is selected there; the panel stands open meanwhile. */
-async function sendLaunchContext(sessionId: number): Promise<void> {
-  const context = await buildCopilotLaunchContext();
-  bridge().copilotChatUpdatePanelContext({
-    sessionId,
-    ...context,
-    initialScreenshots: [],
-    contextSelection: { includeScreenshot: false },
-  });
-}
-
 async function openPanel(): Promise<string> {
   if (mainViewStore.getState().tabLocks.copilot) return "Sign in to access Copilot.";
   try {
+    const context = await buildCopilotLaunchContext();
     const sessionId = await bridge().copilotChatOpenPanel(NEW_QUESTION);
-    if (sessionId) void sendLaunchContext(sessionId);
+    if (sessionId) {
+      bridge().copilotChatUpdatePanelContext({
+        sessionId,
+        ...context,
+        initialScreenshots: [],
+        contextSelection: { includeScreenshot: false },
+      });
+    }
     return "";
   } catch (error) {
     return formatUserFacingErrorText(error, "Copilot panel open");

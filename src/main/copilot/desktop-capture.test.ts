@@ -30,7 +30,10 @@ vi.mock("electron", () => {
   return { desktopCapturer: { getSources }, session: {}, BrowserWindow: {} };
 });
 vi.mock("../native/active-window.ts", () => ({
-  getActiveWindowInfo: async () => ({ hwnd: desktop.front.shift() ?? null }),
+  getActiveWindowInfo: async () => {
+    const hwnd = desktop.front.shift() ?? null;
+    return { hwnd, pid: hwnd === "own" ? process.pid : null };
+  },
 }));
 vi.mock("../native/activate-window.ts", () => ({
   activateWindowByHwnd: async (hwnd: string) => hwnd !== "gone",
@@ -96,6 +99,7 @@ describe("selected text", () => {
     [["1", "1"], undefined, "ok", "hwnd:1"],
     [["1", "2"], undefined, "source_changed", "hwnd:2"],
     [["1", ""], undefined, "source_changed", ""],
+    [["own", "own"], undefined, "source_changed", "hwnd:own"],
     [[], "gone", "source_changed", ""],
     [["1"], "2", "source_changed", "hwnd:1"],
     [["2", "2", "2"], "2", "ok", "hwnd:2"],

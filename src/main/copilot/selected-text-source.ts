@@ -8,6 +8,7 @@ import {
   type SelectedTextCaptureOptions,
 } from "../../shared/native/selected-text-capture.ts";
 import { trimmed } from "../../shared/trimmed.ts";
+import { isOwnWindow } from "../copilot-panel/asked-window.ts";
 import { activateWindowByHwnd } from "../native/activate-window.ts";
 import { getActiveWindowInfo } from "../native/active-window.ts";
 import { isLiveWindow } from "../surfaces/window-state.ts";
@@ -40,7 +41,7 @@ async function captureSelectedTextWithSource(
   const before = await readWindowInFront();
   const message = "Foreground window changed during selected-text capture.";
   // Whatever could be read there would not count, and reading it may take a keystroke.
-  if (!before.identity) return sourceChanged(message, before);
+  if (!before.identity || isOwnWindow(before.windowInfo)) return sourceChanged(message, before);
   const reading = await captureSelectedTextForCopilot(options).catch((error: unknown) =>
     createSelectedTextCaptureResult({ error: errorMessage(error) }),
   );

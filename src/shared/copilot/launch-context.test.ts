@@ -10,7 +10,6 @@ it.each([
   [mail, selected, { windowInfo: mail, selectedText: selected }],
   [mail, { available: false }, { windowInfo: mail, selectedText: null }],
   [mail, null, { windowInfo: mail, selectedText: null }],
-  [{ ...mail, title: "Tovrin" }, selected, { windowInfo: null, selectedText: null }],
   [{ title: "", processName: "", hwnd: null }, selected, { windowInfo: null, selectedText: null }],
   [null, selected, { windowInfo: null, selectedText: null }],
 ])("with %j in front (%#)", async (front, capture, context) => {

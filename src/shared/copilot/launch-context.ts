@@ -1,19 +1,19 @@
 import { bridge } from "../ipc/page-bridge.ts";
 import type { PanelContextUpdateRequest } from "./panel-messages.ts";
-import { isOwnAppWindow, isUsableWindowInfo } from "./window-identity.ts";
+import { isUsableWindowInfo } from "./window-identity.ts";
 
 type CopilotLaunchContext = Required<
   Pick<PanelContextUpdateRequest, "windowInfo" | "selectedText">
 >;
 
-/** The window that somebody left to ask a question from our own, and the words selected there. */
+/**
+ * The window that somebody left to ask a question from our own, and the words selected there. It comes
+ * to the front for a moment, so ask before there is anything to type into.
+ */
 export async function buildCopilotLaunchContext(): Promise<CopilotLaunchContext> {
   const api = bridge();
   const front = await api.getActiveWindowInfo().catch(() => null);
-  // Reading our own selection would bring our window to the front again, over the new panel.
-  if (!front || !isUsableWindowInfo(front) || isOwnAppWindow(front)) {
-    return { windowInfo: null, selectedText: null };
-  }
+  if (!front || !isUsableWindowInfo(front)) return { windowInfo: null, selectedText: null };
   const target = front.hwnd ? { targetHwnd: front.hwnd } : {};
   const capture = await api
     .captureSelectedText({ allowClipboardFallback: true, ...target })
