@@ -5,11 +5,12 @@
  *
  * Raw events are copies: the keys also reach the application in front. Holding a chord back would
  * take a grab, and a grab of "modifiers only" chords (Ctrl+Super) takes the modifiers away from
- * everybody. So "register_hotkeys" is acknowledged here and changes nothing.
+ * everybody. So "register_hotkeys" is acknowledged here and changes nothing. "paste" presses Ctrl+V.
  */
 #include <X11/XKBlib.h>
 #include <X11/Xlib.h>
 #include <X11/extensions/XInput2.h>
+#include <X11/extensions/XTest.h>
 #include <X11/keysym.h>
 #include <poll.h>
 #include <stdbool.h>
@@ -40,6 +41,12 @@ static const struct {
   const char *row, *keys;
 } ROWS[] = {{"AE", "1234567890-="}, {"AD", "QWERTYUIOP[]"}, {"AC", "ASDFGHJKL;'"}, {"AB", "ZXCVBNM,./"}};
 
+struct key {
+  int code;
+  bool down;
+};
+
+static int xinput_opcode;
 static char names[KEYCODES][NAME_SIZE];
 static char held[KEYCODES][NAME_SIZE]; /* the name that was reported at the press */
 
@@ -124,11 +131,106 @@ static void reset_held_keys(Display *display) {
     strcpy(held[code], down[code / 8] >> (code % 8) & 1 ? names[code] : "");
 }
 
+/* False for an event that tells of no key. */
+static bool read_key(Display *display, XEvent *event, struct key *key) {
+  if (event->type == MappingNotify) {
+    XRefreshKeyboardMapping(&event->xmapping);
+    read_key_names(display);
+    return false;
+  }
+  if (event->xcookie.type != GenericEvent || event->xcookie.extension != xinput_opcode) return false;
+  if (!XGetEventData(display, &event->xcookie)) return false;
+  key->code = ((XIRawEvent *)event->xcookie.data)->detail;
+  key->down = event->xcookie.evtype == XI_RawKeyPress;
+  XFreeEventData(display, &event->xcookie);
+  return key->code >= 0 && key->code < KEYCODES;
+}
+
+static void report_keys(Display *display) {
+  while (XPending(display)) {
+    XEvent event;
+    struct key key;
+    XNextEvent(display, &event);
+    if (!read_key(display, &event, &key)) continue;
+    if (key.down) key_down(key.code);
+    else key_up(key.code);
+  }
+}
+
+/* The key that writes "v", if possible in the layout in use. Where the letters are Greek or Cyrillic
+ * only, programs go by the key's place. */
+static int find_paste_key(Display *display, int *layout) {
+  int current = *layout;
+  for (int i = 0; i < XkbNumKbdGroups; i++) {
+    *layout = (current + i) % XkbNumKbdGroups;
+    for (int code = 0; code < KEYCODES; code++)
+      if (XkbKeycodeToKeysym(display, code, *layout, 0) == XK_v) return code;
+  }
+  *layout = current;
+  for (int code = 0; code < KEYCODES; code++)
+    if (strcmp(names[code], "V") == 0) return code;
+  return 0;
+}
+
+static bool is_modifier(const char *name) {
+  return !strcmp(name, "Ctrl") || !strcmp(name, "Shift") || !strcmp(name, "Alt") || !strcmp(name, "Meta");
+}
+
+/*
+ * Presses Ctrl+V, unless a key is held that would make another shortcut of it. Other programs wait
+ * meanwhile, and what the keyboard does in between shows in the order of the events. Our own keys
+ * are not reported: the press that follows at once would be taken for a longer chord.
+ */
+static bool paste(Display *display) {
+  XkbStateRec state;
+  XkbGetState(display, XkbUseCoreKbd, &state);
+  int layout = state.group;
+  int v = find_paste_key(display, &layout), ctrl = XKeysymToKeycode(display, XK_Control_L);
+  if (!v || !ctrl) return false;
+
+  XGrabServer(display);
+  char down[KEYCODES / 8];
+  XQueryKeymap(display, down);
+  bool in_the_way = false;
+  for (int code = 0; code < KEYCODES; code++)
+    if (down[code / 8] >> (code % 8) & 1) in_the_way |= code == v || is_modifier(names[code]);
+  report_keys(display);
+  const struct key own[] = {{ctrl, true}, {v, true}, {v, false}, {ctrl, false}, {-1, false}}, *next = own;
+  if (!in_the_way) {
+    XkbLockGroup(display, XkbUseCoreKbd, layout);
+    for (int i = 0; own[i].code >= 0; i++) XTestFakeKeyEvent(display, own[i].code, own[i].down, CurrentTime);
+    XkbLockGroup(display, XkbUseCoreKbd, state.group);
+    XSync(display, False);
+  }
+  XUngrabServer(display);
+  XFlush(display);
+  if (in_the_way) return false;
+
+  while (next->code >= 0 && XPending(display)) {
+    XEvent event;
+    struct key key;
+    XNextEvent(display, &event);
+    if (!read_key(display, &event, &key)) continue;
+    if (key.code == next->code && key.down == next->down) {
+      next++;
+      continue;
+    }
+    /* With Shift, programs paste as well. */
+    const char *name = names[key.code];
+    if (key.down && next == &own[1] && (!strcmp(name, "Alt") || !strcmp(name, "Meta"))) in_the_way = true;
+    if (key.down) key_down(key.code);
+    else key_up(key.code);
+  }
+  return !in_the_way;
+}
+
 static void obey(Display *display, const char *line) {
   const char *id = strstr(line, "\"id\":");
   if (!id) return;
+  const char *answer = "";
   if (strstr(line, "\"command\":\"reset_input_state\"")) reset_held_keys(display);
-  printf("{\"type\":\"ack\",\"id\":%d}\n", atoi(id + strlen("\"id\":")));
+  if (strstr(line, "\"command\":\"paste\"")) answer = paste(display) ? ",\"sent\":true" : ",\"sent\":false";
+  printf("{\"type\":\"ack\",\"id\":%d%s}\n", atoi(id + strlen("\"id\":")), answer);
 }
 
 /* False once standard input is closed. What matters stands at the start of a line, so the end of a
@@ -151,25 +253,9 @@ static bool read_commands(Display *display) {
   return true;
 }
 
-static void handle_event(Display *display, int xinput_opcode, XEvent *event) {
-  if (event->type == MappingNotify) {
-    XRefreshKeyboardMapping(&event->xmapping);
-    read_key_names(display);
-    return;
-  }
-  if (event->xcookie.type != GenericEvent || event->xcookie.extension != xinput_opcode) return;
-  if (!XGetEventData(display, &event->xcookie)) return;
-  int code = ((XIRawEvent *)event->xcookie.data)->detail;
-  if (code >= 0 && code < KEYCODES) {
-    if (event->xcookie.evtype == XI_RawKeyPress) key_down(code);
-    if (event->xcookie.evtype == XI_RawKeyRelease) key_up(code);
-  }
-  XFreeEventData(display, &event->xcookie);
-}
-
-static bool select_raw_keys(Display *display, int *xinput_opcode) {
+static bool select_raw_keys(Display *display) {
   int first_event, first_error, major = 2, minor = 2; /* before 2.1, a grab hides raw events */
-  if (!XQueryExtension(display, "XInputExtension", xinput_opcode, &first_event, &first_error)) return false;
+  if (!XQueryExtension(display, "XInputExtension", &xinput_opcode, &first_event, &first_error)) return false;
   if (XIQueryVersion(display, &major, &minor) != Success) return false;
   unsigned char bits[XIMaskLen(XI_LASTEVENT)] = {0};
   XISetMask(bits, XI_RawKeyPress);
@@ -185,9 +271,8 @@ static long now_ms(void) {
 }
 
 int main(void) {
-  int xinput_opcode;
   Display *display = XOpenDisplay(NULL);
-  if (!display || !select_raw_keys(display, &xinput_opcode)) {
+  if (!display || !select_raw_keys(display)) {
     /* Not a JSON line: any valid line counts as a sign of life and would have us restarted forever. */
     fputs("No X11 display with XInput 2.\n", stderr);
     return 1;
@@ -198,11 +283,7 @@ int main(void) {
                             {.fd = ConnectionNumber(display), .events = POLLIN}};
   long heartbeat_at = now_ms();
   for (;;) {
-    while (XPending(display)) {
-      XEvent event;
-      XNextEvent(display, &event);
-      handle_event(display, xinput_opcode, &event);
-    }
+    report_keys(display);
     long wait = heartbeat_at - now_ms();
     if (wait <= 0) {
       puts("{\"type\":\"heartbeat\"}");

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { WAV_HEADER_BYTES } from "../src/shared/audio/pcm-wav.ts";
 import type { HistoryListItem } from "../src/shared/history/history-records.ts";
@@ -61,14 +62,18 @@ it.each([
   expect(request?.receivedSamples).toBe(savedBytes / 2);
 });
 
-it("waits with the text while the hotkey is held again", async () => {
-  const { cloud, desktop, tovrin } = run;
-  cloud.script.answerNext({ delayMs: 700, transcript: "Held back." });
+it.each([
+  { held: "the hotkey, for longer than a key would be stuck,", keys: ["ctrl", "super"], ms: 6500 },
+  { held: "a modifier", keys: ["alt"], ms: 1500 },
+])("waits with the text while $held is held", async ({ keys, ms }) => {
+  const { cloud, desktop } = run;
+  cloud.script.answerNext({ delayMs: 300, transcript: "Held back." });
   await desktop.clearText();
   await dictate(run, recording);
-  await run.press();
-  await waitFor("the text", async () => (await tovrin.shell.clipboardText()) === "Held back.");
-  await run.release();
+  await desktop.keyDown(...keys);
+  await delay(ms);
+  expect((await desktop.readText()).text).toBe("");
+  await desktop.keyUp(...keys);
   expect((await run.waitForText()).text).toBe("Held back.");
   await waitFor("the pill to rest", async () => (await readShownPhases(run)).at(-1) === "idle");
 });

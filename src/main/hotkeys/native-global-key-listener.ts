@@ -13,6 +13,7 @@ export const MAX_QUICK_RESTARTS = 8;
 const RESTART_DELAY_MS = 500;
 const LATE_RESTART_DELAY_MS = 30_000;
 const WATCHDOG_PERIOD_MS = 1000;
+const PASTE_TIMEOUT_MS = 3000;
 
 const IS_VERBOSE = process.env.TOVRIN_VERBOSE_HOTKEY_DIAGNOSTICS === "1";
 const DEFAULT_DIAGNOSTIC_EVENTS: readonly unknown[] = [
@@ -60,6 +61,7 @@ export class NativeGlobalKeyListener extends EventEmitter<{
   #lastActivityAtMs = 0;
   #restartCount = 0;
   #nextCommandId = 1;
+  #paste: { id: number; end: (sent: boolean | Error) => void } | null = null;
 
   constructor(options: NativeGlobalKeyListenerOptions = {}) {
     super();
@@ -98,6 +100,23 @@ export class NativeGlobalKeyListener extends EventEmitter<{
     }
     this.#warn("reset_input_state_failed", { reason: "process_unavailable", resetReason: reason });
     return false;
+  }
+
+  /** On Linux the program presses Ctrl+V. False: a held key was in the way, and nothing was pasted. */
+  async pressPaste(): Promise<boolean> {
+    const id = this.#nextCommandId++;
+    if (!this.#send({ command: "paste", id })) throw new Error("The key listener does not run.");
+    return new Promise((resolve, reject) => {
+      const end = (sent: boolean | Error) => {
+        clearTimeout(timer);
+        this.#paste = null;
+        if (sent instanceof Error) reject(sent);
+        else resolve(sent);
+      };
+      const timeOut = () => end(new Error("The key listener did not paste in time."));
+      const timer = setTimeout(timeOut, PASTE_TIMEOUT_MS);
+      this.#paste = { id, end };
+    });
   }
 
   /** The program may be missing, during an update for example, and then be there again. */
@@ -182,6 +201,7 @@ export class NativeGlobalKeyListener extends EventEmitter<{
     const proc = this.#proc;
     this.#proc = null;
     if (proc && !proc.killed) proc.kill();
+    this.#paste?.end(new Error("The key listener has ended."));
   }
 
   #scheduleRestart(): void {
@@ -210,6 +230,7 @@ export class NativeGlobalKeyListener extends EventEmitter<{
     this.#restartCount = 0;
     if (!isRecord(message)) return;
     const { type } = message;
+    if (type === "ack" && message.id === this.#paste?.id) this.#paste?.end(message.sent === true);
     if (type === "keydown" || type === "keyup") this.emit(type, message);
     else if (type === "diagnostic") this.#logDiagnostic(message);
     else if (type === "error") {

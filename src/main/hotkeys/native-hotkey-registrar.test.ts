@@ -241,8 +241,14 @@ it("waits until the gesture keys have stayed up", async () => {
     remainingKeys: [],
   });
 
-  press("300+Ctrl");
+  press("300+Shift");
   const tooLong = registrar.waitForGestureKeysReleased({ timeoutMs: 100, settleMs: 40 });
   vi.advanceTimersByTime(100);
-  expect(await tooLong).toMatchObject({ reason: "timeout", remainingKeys: ["Ctrl"] });
+  expect(await tooLong).toMatchObject({ reason: "timeout", remainingKeys: ["Shift"] });
+
+  press("500-Shift 1000+Ctrl 1000+Meta");
+  const speaking = registrar.waitForGestureKeysReleased({ timeoutMs: 5000, settleMs: 40 });
+  press("60000-Ctrl 60000-Meta");
+  vi.advanceTimersByTime(40);
+  expect(await speaking).toMatchObject({ released: true });
 });

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from "node:timers/promises";
 import type {
   HotkeyGesture,
   HotkeyLatchMode,
@@ -22,6 +23,8 @@ import {
 const DOUBLE_TAP_LATCH_MS = 350;
 const STUCK_KEY_TIMEOUT_MS = 5000;
 const STUCK_KEY_SWEEP_PERIOD_MS = 1000;
+/** How late the listener may tell of the keys that another program has pressed for us. */
+const OWN_KEYS_DELAY_MS = 50;
 const MODIFIER_KEYS = ["Ctrl", "Meta", "Shift", "Alt"];
 
 type Chords = {
@@ -48,10 +51,18 @@ export type HotkeyRegistrar = {
   /** An empty mode means no latch. */
   setLatchedState(mode: HotkeyLatchMode | "", reason?: string): void;
   resetInputState(reason?: string): void;
+  /** The keys of the hotkeys, and all modifiers: while one is down, no paste is safe. */
   getPressedGestureKeys(): string[];
   /** How long the listener has seen the key held; 0 when it has not. */
   getHeldMs(key: string): number;
   waitForGestureKeysReleased: GestureReleaseWait;
+  /** Presses Ctrl+V on Linux. False: a held key was in the way, and nothing was pasted. */
+  pressPaste(): Promise<boolean>;
+  /**
+   * Elsewhere another program presses the keys. Spoiled: a press came in between, which made another
+   * shortcut of them.
+   */
+  watchPaste<Reply>(press: () => Promise<Reply>): Promise<{ reply: Reply; isSpoiled: boolean }>;
   /** While on, a new shortcut can be recorded without setting off gestures. False: no listener. */
   setCaptureMode(active: boolean): boolean;
 };
@@ -66,7 +77,7 @@ export function createNativeHotkeyRegistrar(
       logger: Pick<Console, "info" | "warn">;
     }) => Pick<
       NativeGlobalKeyListener,
-      "on" | "start" | "stop" | "registerHotkeys" | "resetInputState"
+      "on" | "start" | "stop" | "registerHotkeys" | "resetInputState" | "pressPaste"
     >;
     logger?: Pick<Console, "info" | "warn">;
   } = {},
@@ -94,7 +105,10 @@ export function createNativeHotkeyRegistrar(
   let partialReleaseTimer: NodeJS.Timeout | null = null;
   let stuckKeyTimer: NodeJS.Timeout | null = null;
 
-  const releaseWaits = createGestureReleaseWaits(getPressedGestureKeys);
+  /** Told, at the V of our own paste, whether that was spoiled. */
+  let onOwnPaste: ((isSpoiled: boolean) => void) | null = null;
+
+  const releaseWaits = createGestureReleaseWaits(getPressedGestureKeys, isHotkeyHeld);
 
   function registerHotkey(config: AppConfig): void {
     stop();
@@ -155,7 +169,29 @@ export function createNativeHotkeyRegistrar(
   }
 
   function getPressedGestureKeys(): string[] {
-    return [...(chords?.gestureKeys ?? [])].filter((key) => observedPressedKeys.has(key));
+    const keys = new Set([...(chords?.gestureKeys ?? []), ...MODIFIER_KEYS]);
+    return [...keys].filter((key) => observedPressedKeys.has(key));
+  }
+
+  function isHotkeyHeld(): boolean {
+    return chords?.baseKeys.every((key) => observedPressedKeys.has(key)) === true;
+  }
+
+  async function pressPaste(): Promise<boolean> {
+    if (!listener) throw new Error("There is no key listener.");
+    return listener.pressPaste();
+  }
+
+  async function watchPaste<Reply>(press: () => Promise<Reply>) {
+    const ownPaste = Promise.withResolvers<boolean>();
+    onOwnPaste = ownPaste.resolve;
+    try {
+      const reply = await press();
+      const isSpoiled = await Promise.race([ownPaste.promise, delay(OWN_KEYS_DELAY_MS, false)]);
+      return { reply, isSpoiled };
+    } finally {
+      onOwnPaste = null;
+    }
   }
 
   function getHeldMs(key: string): number {
@@ -179,6 +215,12 @@ export function createNativeHotkeyRegistrar(
 
   function handleKeyDown(key: string): void {
     if (!key) return;
+    if (key === "V" && onOwnPaste) {
+      const spoilers = process.platform === "darwin" ? ["Ctrl", "Alt"] : ["Meta", "Alt"];
+      onOwnPaste(spoilers.some((spoiler) => observedPressedKeys.has(spoiler)));
+      // In the list of pressed keys it would make a longer chord of a press that comes now.
+      return;
+    }
     observedPressedKeys.add(key);
     if (!pressedKeys.has(key)) pressedKeys.set(key, Date.now());
     releaseWaits.refresh();
@@ -410,6 +452,8 @@ export function createNativeHotkeyRegistrar(
     getPressedGestureKeys,
     getHeldMs,
     waitForGestureKeysReleased: releaseWaits.wait,
+    pressPaste,
+    watchPaste,
     setCaptureMode,
   });
 }

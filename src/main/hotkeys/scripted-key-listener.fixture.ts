@@ -10,6 +10,9 @@ export class ScriptedKeyListener extends EventEmitter {
   resetInputState() {
     return true;
   }
+  async pressPaste() {
+    return true;
+  }
   registerHotkeys(chords: unknown) {
     this.chords = chords;
     return true;

@@ -6,98 +6,65 @@ import type {
   TextWriterReply,
 } from "../../shared/native/text-delivery.ts";
 import { trimmed } from "../../shared/trimmed.ts";
-import { execNativeTextWriterJson } from "../native/native-text-writer.ts";
+import { deliverInTurn } from "./deliver-in-turn.ts";
 import { polishTextForDictationInsertion } from "./dictation-insertion-polish.ts";
-import { canPressPaste, pressPaste } from "./paste-keystroke.ts";
-import {
-  guardWindowsPasteUntilHotkeyRelease,
-  type PasteReleaseHooks,
-} from "./paste-release-guard.ts";
+import { pasteAtCaret, pressPaste } from "./paste-keystroke.ts";
 import { withoutControlCharacters } from "./without-control-characters.ts";
 import { writeClipboardText } from "./write-clipboard-text.ts";
-
-export const NATIVE_PASTE_TIMEOUT_MS = 2500;
-
-const UNSAFE_PASTE_ERRORS = {
-  hotkey_release_timeout:
-    "Paste was skipped because the hotkey keys were not released within five seconds.",
-  paste_target_changed:
-    "Paste was skipped because the active window changed while the hotkey was being released.",
-};
 
 /**
  * Puts the text on the clipboard, where it stays, and has the application in front paste it. A
  * paste that can't be made safe or isn't confirmed is a success that leaves the text there.
  */
-export async function pasteText(
-  text: unknown,
-  options: PasteTextOptions & PasteReleaseHooks = {},
-): Promise<PasteTextResult> {
+export function pasteText(text: unknown, options: PasteTextOptions = {}): Promise<PasteTextResult> {
   const traceDetails: TraceDetail[] = [];
   const input = withoutControlCharacters(String(text ?? ""));
-  const polished =
-    options.polish === true
-      ? await polishTextForDictationInsertion(input, traceDetails)
-      : { text: input, decisions: [] };
+  return deliverInTurn({ ...options, traceDetails }, async (obstacle) => {
+    const polished =
+      options.polish === true
+        ? await polishTextForDictationInsertion(input, traceDetails)
+        : { text: input, decisions: [] };
+    const writeStartedAtMs = Date.now();
+    await writeClipboardText(polished.text);
+    appendTraceDetailTiming(traceDetails, "output_paste_main_clipboard_write", writeStartedAtMs);
 
-  const writeStartedAtMs = Date.now();
-  await writeClipboardText(polished.text);
-  appendTraceDetailTiming(traceDetails, "output_paste_main_clipboard_write", writeStartedAtMs);
-
-  const delivery = {
-    traceDetails,
-    insertedText: polished.text,
-    polishDecisions: polished.decisions,
-  };
-  if (process.platform !== "darwin") {
-    const fallback = await waitForHotkeyRelease(options, traceDetails);
-    if (fallback) return { success: true, ...delivery, ...fallback };
-  }
-  if (process.platform === "win32") {
-    return { success: true, ...delivery, ...(await pasteOnWindows(traceDetails)) };
-  }
-  if (process.platform === "darwin") {
-    const startedAtMs = Date.now();
-    await execNativeTextWriterJson("paste", {}, { timeoutMs: NATIVE_PASTE_TIMEOUT_MS });
-    appendTraceDetailTiming(traceDetails, "output_paste_main_simulate_keystroke", startedAtMs);
-    return { success: true, ...delivery };
-  }
-
-  const probeStartedAtMs = Date.now();
-  const canPress = canPressPaste();
-  appendTraceDetailTiming(traceDetails, "output_paste_main_xdotool_check", probeStartedAtMs);
-  if (!canPress) {
-    throw Object.assign(
-      new Error("Paste simulation not available. Text is in clipboard."),
-      delivery,
+    const fallback = obstacle ? leftOnClipboard(obstacle) : await paste(traceDetails);
+    return (
+      fallback && {
+        success: true,
+        traceDetails,
+        insertedText: polished.text,
+        polishDecisions: polished.decisions,
+        ...fallback,
+      }
     );
-  }
-  const pasteStartedAtMs = Date.now();
-  await pressPaste();
-  appendTraceDetailTiming(traceDetails, "output_paste_main_simulate_keystroke", pasteStartedAtMs);
-  return { success: true, ...delivery };
+  });
 }
 
 type ClipboardFallback = Pick<PasteTextResult, "channel" | "deliveryError" | "helperResult">;
 
-/** What to answer when the paste has to be given up. */
-async function waitForHotkeyRelease(
-  hooks: PasteReleaseHooks,
-  traceDetails: TraceDetail[],
-): Promise<ClipboardFallback | null> {
-  const verdict = await guardWindowsPasteUntilHotkeyRelease(hooks, traceDetails);
-  if (verdict.safe) return null;
-  console.warn("[paste] Falling back to clipboard without injecting Ctrl+V", {
-    reason: verdict.reason,
-    initialKeys: verdict.release.initialKeys,
-    remainingKeys: verdict.release.remainingKeys,
-  });
-  return { channel: "clipboard-fallback", deliveryError: UNSAFE_PASTE_ERRORS[verdict.reason] };
+const leftOnClipboard = (deliveryError: string): ClipboardFallback => ({
+  channel: "clipboard-fallback",
+  deliveryError,
+});
+
+/** Null when a held key was in the way, so that nothing was pasted. */
+async function paste(traceDetails: TraceDetail[]): Promise<ClipboardFallback | null> {
+  const startedAtMs = Date.now();
+  if (process.platform === "win32") {
+    const reply = await pasteAtCaret();
+    return reply && readWindowsReply(reply, startedAtMs, traceDetails);
+  }
+  const isDone = process.platform === "darwin" ? await pasteAtCaret() : await pressPaste();
+  appendTraceDetailTiming(traceDetails, "output_paste_main_simulate_keystroke", startedAtMs);
+  return isDone ? {} : null;
 }
 
-async function pasteOnWindows(traceDetails: TraceDetail[]): Promise<ClipboardFallback> {
-  const startedAtMs = Date.now();
-  const reply = await execNativeTextWriterJson("paste", {}, { timeoutMs: NATIVE_PASTE_TIMEOUT_MS });
+function readWindowsReply(
+  reply: TextWriterReply,
+  startedAtMs: number,
+  traceDetails: TraceDetail[],
+): ClipboardFallback {
   recordPasteCall(reply, startedAtMs, Date.now(), traceDetails);
   if (reply.sent === true) return {};
 
@@ -105,12 +72,9 @@ async function pasteOnWindows(traceDetails: TraceDetail[]): Promise<ClipboardFal
     error: reply.error,
     errorCode: reply.errorCode,
   });
-  return {
-    channel: "clipboard-fallback",
-    deliveryError:
-      trimmed(reply.error) || "Paste injection was not confirmed. Text is in the clipboard.",
-    helperResult: reply,
-  };
+  const reason =
+    trimmed(reply.error) || "Paste injection was not confirmed. Text is in the clipboard.";
+  return { ...leftOnClipboard(reason), helperResult: reply };
 }
 
 /** Splits the call into overhead, waiting and sending, which always add up to the whole call. */

@@ -1,6 +1,5 @@
 import { prepareNativeContextReader } from "../native/native-context-reader.ts";
 import { prepareNativeTextWriter } from "../native/native-text-writer.ts";
-import { preparePasteKeystroke } from "./paste-keystroke.ts";
 
 const PREPARE_DELAY_MS = 50;
 
@@ -9,12 +8,9 @@ const PREPARE_DELAY_MS = 50;
  * still on its way.
  */
 export function preparePaste(): void {
+  if (process.platform === "linux") return;
   // Not at once: a start holds the controller up, and the last words have to get out first.
   setTimeout(() => {
-    if (process.platform === "linux") {
-      preparePasteKeystroke();
-      return;
-    }
     prepareNativeContextReader("cursor_context");
     prepareNativeTextWriter("paste");
   }, PREPARE_DELAY_MS).unref();

@@ -9,13 +9,11 @@ import { trimmed } from "../../shared/trimmed.ts";
 import { decodeBase64Utf8, execNativeContextReaderJson } from "../native/native-context-reader.ts";
 import { execNativeTextWriterJson } from "../native/native-text-writer.ts";
 import { restoreClipboard, takeClipboardSnapshot } from "./clipboard-snapshot.ts";
+import { takeClipboardTurn } from "./clipboard-turns.ts";
 
 const SELECTED_TEXT_MAX_CHARS = 60_000;
 const SELECTED_TEXT_TIMEOUT_MS = 1500;
 const COPY_SELECTION_TIMEOUT_MS = 2000;
-
-/** Two captures at once would take each other's copied text for the user's clipboard. */
-let lastClipboardCapture: Promise<unknown> = Promise.resolve();
 
 /** Reads the selection of the application in front: quietly if it can, else with a copy keystroke. */
 export async function captureSelectedTextForCopilot(
@@ -35,9 +33,7 @@ async function readSelection(allowClipboard: boolean): Promise<SelectedTextReadi
   }
   const quiet = await captureSelectedTextViaUiAutomation();
   if (quiet.available || !allowClipboard) return quiet;
-  const capture = lastClipboardCapture.then(captureSelectedTextViaClipboard);
-  lastClipboardCapture = capture.catch(() => {});
-  return capture;
+  return takeClipboardTurn(captureSelectedTextViaClipboard);
 }
 
 async function captureSelectedTextViaUiAutomation(): Promise<SelectedTextReading> {

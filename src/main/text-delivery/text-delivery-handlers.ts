@@ -1,11 +1,8 @@
 import { clipboard } from "electron";
-import type { PasteTextOptions } from "../../shared/native/text-delivery.ts";
+import type { PasteTextResult, TypeTextResult } from "../../shared/native/text-delivery.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
-import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
-import { getActiveWindowInfo } from "../native/active-window.ts";
-import { updateIndicatorStatusText } from "../overlay/overlay-indicator.ts";
-import type { PasteReleaseHooks } from "./paste-release-guard.ts";
+import { takeClipboardTurn } from "./clipboard-turns.ts";
 import { pasteText } from "./paste-text.ts";
 import { typeText } from "./type-text.ts";
 import { writeClipboardText } from "./write-clipboard-text.ts";
@@ -13,46 +10,29 @@ import { writeClipboardText } from "./write-clipboard-text.ts";
 const MAX_CLIPBOARD_CHARS = 12_000;
 
 export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
+  const reported = async <Result extends PasteTextResult | TypeTextResult>(
+    delivery: Promise<Result>,
+    outcome: "pasted" | "typed",
+  ): Promise<Result> => {
+    try {
+      const result = await delivery;
+      const isLeft = "channel" in result && result.channel === "clipboard-fallback";
+      ctx.onTextDelivered(isLeft ? "clipboard_fallback" : outcome);
+      return result;
+    } catch (error) {
+      ctx.onTextDelivered("failed");
+      throw error;
+    }
+  };
   registry.handle("write-clipboard", async (_sender, text) => {
-    await writeClipboardText(String(text ?? ""));
+    await takeClipboardTurn(() => writeClipboardText(String(text ?? "")));
     return { success: true };
   });
   registry.handle("read-clipboard-text", readClipboardText);
-  registry.handle("paste-text", async (_sender, text, options) => {
-    try {
-      const result = await pasteText(text, readPasteOptions(options));
-      ctx.onTextDelivered(
-        result.channel === "clipboard-fallback" ? "clipboard_fallback" : "pasted",
-      );
-      return result;
-    } catch (error) {
-      ctx.onTextDelivered("failed");
-      throw error;
-    }
-  });
-  registry.handle("type-text", async (_sender, text) => {
-    try {
-      const result = await typeText(text);
-      ctx.onTextDelivered("typed");
-      return result;
-    } catch (error) {
-      ctx.onTextDelivered("failed");
-      throw error;
-    }
-  });
-}
-
-/** Takes over nothing but the page's own option, so that a page can't supply the hooks. */
-function readPasteOptions(options: PasteTextOptions = {}): PasteTextOptions & PasteReleaseHooks {
-  const polish = options.polish === true;
-  if (process.platform === "darwin") return { polish };
-  return {
-    polish,
-    _getPressedGestureKeys: registerHotkey.getPressedGestureKeys,
-    _waitForGestureKeysReleased: registerHotkey.waitForGestureKeysReleased,
-    _readActiveWindowInfo: () => getActiveWindowInfo({ fresh: true }),
-    _onHotkeyReleaseWait: () => updateIndicatorStatusText("Pasting..."),
-  };
+  registry.handle("paste-text", (_sender, text, options) =>
+    reported(pasteText(text, options), "pasted"),
+  );
+  registry.handle("type-text", (_sender, text) => reported(typeText(text), "typed"));
 }
 
 async function readClipboardText(): Promise<string> {

@@ -1,8 +1,12 @@
 import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
 import type { GestureReleaseResult } from "../hotkeys/gesture-release-waits.ts";
+import { registerHotkey } from "../hotkeys/hotkeys.ts";
+import { keyListener } from "../hotkeys/scripted-key-listener.fixture.ts";
 import { EMPTY_ACTIVE_WINDOW, getActiveWindowInfo } from "../native/active-window.ts";
 import {
   execNativeContextReaderJson,
@@ -16,6 +20,7 @@ import { typeText } from "./type-text.ts";
 const desktop = vi.hoisted(() => ({
   appRoot: "",
   clipboard: "",
+  written: [] as string[],
   /** What the copy keystroke will put on the clipboard, right after the snapshot was taken. */
   selection: "",
   isClipboardReadable: true,
@@ -23,6 +28,11 @@ const desktop = vi.hoisted(() => ({
   lostWrites: 0,
 }));
 
+vi.mock(
+  "../hotkeys/native-global-key-listener.ts",
+  () => import("../hotkeys/scripted-key-listener.fixture.ts"),
+);
+vi.mock("../overlay/overlay-indicator.ts", () => ({ updateIndicatorStatusText: () => true }));
 vi.mock("electron", () => {
   class ClipboardItem {
     readonly payloads: Record<string, string>;
@@ -56,6 +66,7 @@ vi.mock("electron", () => {
       writeText: async (text: string) => {
         if (desktop.lostWrites > 0) desktop.lostWrites -= 1;
         else desktop.clipboard = text;
+        desktop.written.push(text);
       },
     },
   };
@@ -91,6 +102,7 @@ require("node:readline").createInterface({ input: process.stdin }).on("line", (l
   }
   // On a busy machine a program's start alone takes longer than some commands may.
   setPlatform("win32");
+  registerHotkey(DEFAULT_CONFIG);
   script({});
   const patient = { timeoutMs: 30_000 };
   await Promise.allSettled([
@@ -105,6 +117,7 @@ require("node:readline").createInterface({ input: process.stdin }).on("line", (l
 beforeEach(() => {
   setPlatform("win32");
   vi.spyOn(console, "warn").mockImplementation(() => {});
+  vi.spyOn(console, "info").mockImplementation(() => {});
   desktop.isClipboardReadable = true;
 });
 afterEach(() => {
@@ -158,29 +171,57 @@ it("waits for a clipboard that another program has open, and never pastes what w
   desktop.lostWrites = 0;
 });
 
-const released: GestureReleaseResult = {
-  released: true,
-  reason: "released",
-  waitedMs: 300,
-  initialKeys: ["Ctrl"],
-  remainingKeys: [],
+const strike = (direction: "keydown" | "keyup", ...keys: string[]) => {
+  for (const key of keys) keyListener.emit(direction, { key });
 };
 
 it.each([
-  ["keys stay down", { ...released, released: false }, ["100", "100"], "within five seconds"],
-  ["another window comes up", released, ["100", "200"], "active window changed"],
-  ["the same window is in front", released, ["100", "100"], undefined],
-  ["no window is known afterwards", released, ["100", null], undefined],
-])("with the hotkey held: %s", async (_name, release, handles, reason) => {
+  ["pasted", pasteText],
+  ["typed", typeText],
+])("texts that are %s wait for the release, and go where they were spoken", async (_, deliver) => {
+  script({ active_window: { hwnd: "100" }, paste: { sent: true }, paste_insert: { sent: true } });
+  strike("keydown", "Ctrl", "Meta");
+  desktop.written = [];
+  const deliveries = [
+    deliver("one", { targetHwnd: "100" }),
+    deliver("two", { targetHwnd: "200" }),
+    deliver("three"),
+  ];
+  await delay(200);
+  expect(desktop.written).toEqual([]);
+  strike("keyup", "Meta", "Ctrl");
+  const results = await Promise.all(deliveries);
+  expect(results.map((result) => "deliveryError" in result && result.deliveryError)).toEqual([
+    false,
+    expect.stringContaining("active window changed"),
+    false,
+  ]);
+  expect(desktop.written).toEqual(["one", "two", "three"]);
+});
+
+it("pastes once more, and no more, when a press made another shortcut of the keys", async () => {
   script({ paste: { sent: true } });
-  const windows = [...handles];
-  const result = await pasteText("text", {
-    _getPressedGestureKeys: () => ["Ctrl"],
-    _waitForGestureKeysReleased: async () => release,
-    _readActiveWindowInfo: async () => ({ hwnd: windows.shift() ?? null }) as never,
+  desktop.written = [];
+  const pasting = pasteText("text");
+  await vi.waitUntil(() => desktop.written.length === 1);
+  strike("keydown", "Ctrl", "Meta", "V");
+  strike("keyup", "V");
+  await delay(200);
+  strike("keyup", "Ctrl", "Meta");
+  expect(await pasting).not.toHaveProperty("channel");
+  expect(desktop.written).toEqual(["text", "text"]);
+});
+
+it("leaves the text on the clipboard when a key seems stuck", async () => {
+  strike("keydown", "Shift");
+  const stuck = { released: false, reason: "timeout" } as GestureReleaseResult;
+  vi.spyOn(registerHotkey, "waitForGestureKeysReleased").mockResolvedValue(stuck);
+  expect(await pasteText("text")).toMatchObject({
+    channel: "clipboard-fallback",
+    deliveryError: expect.stringContaining("within five seconds"),
   });
-  expect(result.channel).toBe(reason && "clipboard-fallback");
-  expect(result.deliveryError ?? "").toContain(reason ?? "");
+  expect(desktop.clipboard).toBe("text");
+  strike("keyup", "Shift");
 });
 
 it("pastes when Windows reports a failed insertion as successful", async () => {

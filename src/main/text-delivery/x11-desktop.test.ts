@@ -1,17 +1,18 @@
 import { type ChildProcess, execFileSync, spawn, spawnSync } from "node:child_process";
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
 import { connectEnginePage } from "../hotkeys/engine-page.fixture.ts";
-import { createNativeHotkeyRegistrar } from "../hotkeys/native-hotkey-registrar.ts";
+import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import { pasteText } from "./paste-text.ts";
 
 /** What blocks the thread keeps the test's own time-out from coming. */
 const LIMITED = { timeout: 10_000 };
 
+vi.mock("../overlay/overlay-indicator.ts", () => ({ updateIndicatorStatusText: () => true }));
 vi.mock("electron", () => ({
   app: { isPackaged: false, getAppPath: () => path.resolve("out/app") },
   clipboard: {
@@ -34,6 +35,7 @@ if (!hasDisplayServer) console.warn("Skipped: these tests press real keys and ne
 describe.skipIf(!hasDisplayServer)("on an X11 desktop", () => {
   const folder = mkdtempSync(path.join(tmpdir(), "x11-desktop-"));
   const started: ChildProcess[] = [];
+  let received = "";
   const xdotool = (...args: string[]) => execFileSync("xdotool", args, LIMITED);
 
   beforeAll(async () => {
@@ -44,52 +46,49 @@ describe.skipIf(!hasDisplayServer)("on an X11 desktop", () => {
     started.push(server);
     const display = await new Promise((resolve) => server.stdio[3]?.once("data", resolve));
     vi.stubEnv("DISPLAY", `:${String(display).trim()}`);
+    vi.spyOn(console, "info").mockImplementation(() => {});
+    registerHotkey(DEFAULT_CONFIG);
+    // The listener says nothing when it is ready to hear: tap a key until it does. One that is down
+    // already gives no second event.
+    await vi.waitUntil(() => {
+      xdotool("keyup", "ctrl", "keydown", "ctrl");
+      return registerHotkey.getPressedGestureKeys().includes("Ctrl");
+    });
+    xdotool("keyup", "ctrl");
   }, 20_000);
 
   afterAll(() => {
+    registerHotkey.stop();
     for (const program of started.reverse()) program.kill();
     rmSync(folder, { recursive: true });
   });
 
   it("hears a hold, a double tap and a latch key, each once", async () => {
     const received = connectEnginePage();
-    const registerHotkey = createNativeHotkeyRegistrar({ logger: { info() {}, warn() {} } });
-    registerHotkey(DEFAULT_CONFIG);
     const gestures = () => received.map(({ payload }) => `${payload.gesture} ${payload.phase}`);
     // All at once: on a busy machine the start of a program can take longer than a double tap may.
     const chord = (...directions: ("keydown" | "keyup")[]) =>
       xdotool(...directions.flatMap((direction) => [direction, "ctrl", direction, "super"]));
-    try {
-      // The listener says nothing when it is ready to hear: tap a key until it does. One that is down
-      // already gives no second event.
-      await vi.waitUntil(() => {
-        xdotool("keyup", "ctrl", "keydown", "ctrl");
-        return registerHotkey.getPressedGestureKeys().includes("Ctrl");
-      });
-      xdotool("keyup", "ctrl");
+    chord("keydown");
+    await delay(1000);
+    chord("keyup");
+    await vi.waitUntil(() => received.length >= 2);
+    expect(gestures()).toEqual(["hold-dictation down", "hold-dictation up"]);
+    expect(received[1]?.payload.pressDurationMs).toBeGreaterThan(950);
 
-      chord("keydown");
-      await delay(1000);
-      chord("keyup");
-      await vi.waitUntil(() => received.length >= 2);
-      expect(gestures()).toEqual(["hold-dictation down", "hold-dictation up"]);
-      expect(received[1]?.payload.pressDurationMs).toBeGreaterThan(950);
+    received.length = 0;
+    chord("keydown", "keyup", "keydown", "keyup");
+    await delay(500);
+    expect(gestures()).toEqual(["hold-dictation down", "latch-dictation down"]);
 
-      received.length = 0;
-      chord("keydown", "keyup", "keydown", "keyup");
-      await delay(500);
-      expect(gestures()).toEqual(["hold-dictation down", "latch-dictation down"]);
-
-      registerHotkey.clearLatchedState();
-      received.length = 0;
-      chord("keydown");
-      xdotool("key", "space");
-      chord("keyup");
-      await delay(500);
-      expect(gestures()).toEqual(["hold-dictation down", "latch-dictation down"]);
-    } finally {
-      registerHotkey.stop();
-    }
+    registerHotkey.clearLatchedState();
+    received.length = 0;
+    chord("keydown");
+    xdotool("key", "space");
+    chord("keyup");
+    await delay(500);
+    expect(gestures()).toEqual(["hold-dictation down", "latch-dictation down"]);
+    registerHotkey.clearLatchedState();
   }, 20_000);
 
   it("takes a Caps Lock that was made a Ctrl for one", async () => {
@@ -108,29 +107,54 @@ describe.skipIf(!hasDisplayServer)("on an X11 desktop", () => {
     expect(heard).toContain('{"type":"keydown","key":"Ctrl"}');
   });
 
-  it("puts text into another program's window, letter for letter", async () => {
+  /** Answers the file that gets what is typed and pasted there. */
+  async function openTerminal(): Promise<string> {
     const received = path.join(folder, "received.txt");
     const pasteOnCtrlV =
       "XTerm.vt100.translations: #override Ctrl<Key>v: insert-selection(CLIPBOARD)";
-    const openTerminal = () => {
-      const terminal = ["-u8", "-xrm", pasteOnCtrlV, "-e", `cat > '${received}'`];
+    const start = () => {
+      const terminal = ["-u8", "-xrm", pasteOnCtrlV, "-e", `cat >> '${received}'`];
       // A bare machine names no locale, and this terminal then knows only Latin letters.
       const window = spawn("xterm", terminal, { env: { ...process.env, LC_ALL: "C.UTF-8" } });
       started.push(window);
       return window;
     };
     const search = ["search", "--onlyvisible", "--class", "xterm"];
-    let window = openTerminal();
+    let window = start();
     await vi.waitUntil(() => {
       // A busy machine has lost one at its start.
-      if (window.exitCode !== null) window = openTerminal();
+      if (window.exitCode !== null) window = start();
       return spawnSync("xdotool", search, LIMITED).status === 0;
     });
     xdotool("mousemove", "50", "50");
+    return received;
+  }
 
+  it("puts text into another program's window, letter for letter", async () => {
+    received = await openTerminal();
     const text = "Grüße, „Zoë“ 🙂\nzweite Zeile\n";
     const result = await pasteText(text, { polish: true });
     expect(result).toMatchObject({ success: true, insertedText: text });
     await vi.waitFor(() => expect(readFileSync(received, "utf8")).toBe(text));
   }, 20_000);
+
+  it("loses no press and no text when they meet", async () => {
+    writeFileSync(received, "");
+    const presses = connectEnginePage();
+    const keys = spawn("xdotool", ["-"], { stdio: ["pipe", "ignore", "ignore"] });
+    started.push(keys);
+    const texts = Array.from({ length: 12 }, (_, index) => `text ${index}\n`);
+    for (const [index, text] of texts.entries()) {
+      const pasting = pasteText(text);
+      await delay(index * 2);
+      keys.stdin.write("keydown --delay 0 ctrl\nkeydown --delay 0 super\n");
+      await delay(100);
+      keys.stdin.write("keyup --delay 0 super\nkeyup --delay 0 ctrl\n");
+      // Longer than a double tap.
+      await Promise.all([pasting, delay(400)]);
+    }
+    await vi.waitFor(() => expect(readFileSync(received, "utf8")).toBe(texts.join("")));
+    const gestures = presses.map(({ payload }) => payload.gesture);
+    expect(gestures).toEqual(texts.flatMap(() => ["hold-dictation", "hold-dictation"]));
+  }, 30_000);
 });

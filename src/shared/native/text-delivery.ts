@@ -1,9 +1,14 @@
 import type { TraceDetail } from "../history/trace-detail.ts";
 
-/** What a page may ask of a paste; the controller adds its own hooks. */
-export type PasteTextOptions = {
-  polish?: boolean;
+export type DeliveryTarget = {
+  /**
+   * The window that was in front when the text was spoken, where the system tells it. A text that
+   * has to wait is then put into no other.
+   */
+  targetHwnd?: string | null;
 };
+
+export type PasteTextOptions = DeliveryTarget & { polish?: boolean };
 
 export type TextWriterReply = Record<string, unknown>;
 

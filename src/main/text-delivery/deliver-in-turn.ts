@@ -1,0 +1,101 @@
+import { setTimeout as delay } from "node:timers/promises";
+import { appendTraceDetailTiming } from "../../shared/history/history-entry-payload.ts";
+import type { TraceDetail } from "../../shared/history/trace-detail.ts";
+import type { DeliveryTarget } from "../../shared/native/text-delivery.ts";
+import { registerHotkey } from "../hotkeys/hotkeys.ts";
+import { getActiveWindowInfo } from "../native/active-window.ts";
+import { updateIndicatorStatusText } from "../overlay/overlay-indicator.ts";
+import { takeClipboardTurn } from "./clipboard-turns.ts";
+
+const STUCK_KEYS_TIMEOUT_MS = 5000;
+const RELEASE_SETTLE_MS = 40;
+
+const OBSTACLES = {
+  keysHeld: "Paste was skipped because the hotkey keys were not released within five seconds.",
+  windowChanged:
+    "Paste was skipped because the active window changed while the hotkey was being released.",
+};
+
+type DeliveryOptions = DeliveryTarget & { traceDetails: TraceDetail[] };
+
+/**
+ * Writes the clipboard and pastes, or only writes it when there is an obstacle to tell of. Null when
+ * a key came in between, so that nothing was pasted: it is called again after the release.
+ */
+type Delivery<Result> = (obstacle: string | undefined) => Promise<Result | null>;
+
+let lastDelivery: Promise<unknown> = Promise.resolve();
+let unfinishedCount = 0;
+
+/**
+ * All texts for other programs pass here, one at a time, in the order in which they were asked for.
+ * Pasted while a modifier is held, one would arrive as another shortcut. So each waits for the
+ * release, for as long as the user goes on speaking; and when another window is in front by then, the
+ * text stays on the clipboard.
+ */
+export function deliverInTurn<Result>(
+  options: DeliveryOptions,
+  deliver: Delivery<Result>,
+): Promise<Result> {
+  const way = watchWay(options);
+  unfinishedCount += 1;
+  const delivery = lastDelivery.then(async () => {
+    while (true) {
+      const obstacle = await way.untilClear();
+      const result = await takeClipboardTurn(() => deliver(obstacle));
+      if (result !== null) return result;
+    }
+  });
+  lastDelivery = delivery.catch(() => {}).finally(() => (unfinishedCount -= 1));
+  return delivery;
+}
+
+function watchWay({ targetHwnd, traceDetails }: DeliveryOptions) {
+  const isAnyKeyHeld = () => registerHotkey.getPressedGestureKeys().length > 0;
+  const readFrontWindow = async (moment: "before" | "after") => {
+    const startedAtMs = Date.now();
+    const { hwnd } = await getActiveWindowInfo({ fresh: true });
+    const stage = `output_paste_main_hotkey_release_target_${moment}`;
+    appendTraceDetailTiming(traceDetails, stage, startedAtMs);
+    return hwnd ?? "";
+  };
+  /** Only of a text that has to wait: any other goes where the user is now. */
+  let target: string | Promise<string> | null = null;
+  const noteTarget = () => {
+    target ??= targetHwnd || readFrontWindow("before");
+  };
+  if (unfinishedCount > 0 || isAnyKeyHeld()) noteTarget();
+  let refusedSinceMs = 0;
+
+  /** Answers why the text has to stay on the clipboard. */
+  async function untilClear(): Promise<string | undefined> {
+    if (isAnyKeyHeld()) {
+      noteTarget();
+      updateIndicatorStatusText("Pasting...");
+      const startedAtMs = Date.now();
+      const { reason, initialKeys, remainingKeys } =
+        await registerHotkey.waitForGestureKeysReleased({
+          timeoutMs: STUCK_KEYS_TIMEOUT_MS,
+          settleMs: RELEASE_SETTLE_MS,
+        });
+      appendTraceDetailTiming(traceDetails, "output_paste_main_wait_hotkey_release", startedAtMs);
+      if (reason === "timeout") return giveUp("keysHeld", { initialKeys, remainingKeys });
+      refusedSinceMs = 0;
+    } else if (refusedSinceMs > 0) {
+      // The display knows of a key whose press the key listener has missed.
+      await delay(RELEASE_SETTLE_MS);
+      if (Date.now() - refusedSinceMs > STUCK_KEYS_TIMEOUT_MS) return giveUp("keysHeld");
+    }
+    refusedSinceMs ||= Date.now();
+    if (target === null) return undefined;
+    const [wanted, front] = [await target, await readFrontWindow("after")];
+    return wanted && front && wanted !== front ? giveUp("windowChanged") : undefined;
+  }
+  return { untilClear };
+}
+
+function giveUp(obstacle: keyof typeof OBSTACLES, details: object = {}): string {
+  const line = "[paste] Falling back to clipboard without injecting Ctrl+V";
+  console.warn(line, { reason: obstacle, ...details });
+  return OBSTACLES[obstacle];
+}
