@@ -7,6 +7,8 @@ import { WebContents } from "./web-contents.ts";
 
 const DEFAULT_SIZE = { width: 800, height: 600 };
 const NATIVE_HANDLE_BYTES = 8;
+/** A window manager's answer to a window that has come onto the screen. */
+const MAPPED_AFTER_MS = 30;
 
 let lastId = 0;
 let focused: BrowserWindow | null = null;
@@ -203,8 +205,14 @@ export class BrowserWindow
     return { ...this.#bounds, transparent: this.#transparent };
   }
 
+  /** On X11 a window that is placed, or changes its look or state, takes clicks again. */
+  #takeClicksAgain(): void {
+    if (platform === "linux") this.#state.ignoresMouse = false;
+  }
+
   #place(bounds: Partial<Electron.Rectangle>): void {
     this.#refuseDestroyed();
+    this.#takeClicksAgain();
     const before = this.#bounds;
     const next = { ...before, ...bounds };
     const [minWidth, minHeight] = this.#state.minimumSize;
@@ -224,7 +232,8 @@ export class BrowserWindow
     this.#refuseDestroyed();
     if (this.#state.visible === visible) return;
     this.#state.visible = visible;
-    if (!visible) this.blur();
+    if (visible) setTimeout(() => this.#takeClicksAgain(), MAPPED_AFTER_MS);
+    else this.blur();
     this.#page.noteWindow({ hidden: !this.isVisible() });
     this.emit(visible ? "show" : "hide");
   }
@@ -299,6 +308,7 @@ export class BrowserWindow
     this.#refuseDestroyed();
     if (this.#state.minimized) return;
     this.#state.minimized = true;
+    this.#takeClicksAgain();
     this.#page.noteWindow({ hidden: true });
     this.blur();
     this.emit("minimize");
@@ -308,6 +318,7 @@ export class BrowserWindow
     this.#refuseDestroyed();
     if (!this.#state.minimized) return;
     this.#state.minimized = false;
+    this.#takeClicksAgain();
     this.#page.noteWindow({ hidden: !this.isVisible() });
     this.emit("restore");
   }
@@ -437,6 +448,7 @@ export class BrowserWindow
 
   setOpacity(opacity: number): void {
     this.#set({ opacity: Math.min(1, Math.max(0, opacity)) });
+    this.#takeClicksAgain();
   }
 
   setResizable(resizable: boolean): void {

@@ -65,8 +65,8 @@ function drawActive(payload: OverlayPayload): void {
   const isNews = !isVisible || picture !== lastPicture;
   lastPicture = picture;
   if (isNews) sendToSurface("overlay", "indicator-state", payload);
-  syncOverlayMouseEvents(payload.phase);
   placeOverlayWindow();
+  syncOverlayMouseEvents(payload.phase);
   if (isVisible) {
     clearOverlayPendingShowState();
     if (isNews) expectOverlayPaint();

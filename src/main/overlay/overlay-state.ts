@@ -40,8 +40,6 @@ export const overlayState = {
   displayLease: null as { displayId: number } | null,
   /** The user holds the pill. */
   dragging: false,
-  /** Whether clicks fall through the overlay window; null before it was first told. */
-  mousePassthrough: null as boolean | null,
   interactionRegion: null as Required<OverlayInteractionRegion> | null,
   /**
    * What the window was last told, null when it has to be told again. Not what it reports: that is

@@ -108,7 +108,6 @@ function forgetOverlayWindow(): void {
   stopOverlayIdleHoverTracker();
   hideOverlayPreviewWindow();
   clearPendingGates();
-  overlayState.mousePassthrough = null;
   overlayState.interactionRegion = null;
   overlayState.displayLease = null;
   overlayState.dragging = false;

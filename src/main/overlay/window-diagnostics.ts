@@ -1,5 +1,6 @@
 import type { OverlayPayload } from "../../shared/overlay/overlay-payload.ts";
 import { getOverlayWindow, overlayState } from "./overlay-state.ts";
+import { isClickThrough } from "./pointer/click-through.ts";
 
 export function getOverlayWindowSnapshot() {
   const window = getOverlayWindow();
@@ -10,7 +11,7 @@ export function getOverlayWindowSnapshot() {
     visible: window.isVisible(),
     minimized: window.isMinimized(),
     focused: window.isFocused(),
-    mousePassthrough: overlayState.mousePassthrough,
+    mousePassthrough: isClickThrough(window),
     bounds: { x, y, width, height },
   } as const;
 }

@@ -15,6 +15,7 @@ import {
 } from "../overlay-state.ts";
 import { bringOverlayToFront } from "../overlay-window-level.ts";
 import { getIndicatorOverlaySize } from "../overlay-window-policy.ts";
+import { placeCard } from "../pointer/click-through.ts";
 import { syncOverlayPreviewWindow } from "../preview/overlay-preview.ts";
 import {
   getOverlayPayloadSnapshot,
@@ -73,7 +74,7 @@ export function moveOverlayTo(x: number, y: number): void {
   const size = overlayState.dragging
     ? getIndicatorOverlaySize(getOverlayGeometry())
     : getCurrentOverlayTargetSize();
-  window.setBounds({ x: Math.round(x), y: Math.round(y), ...size }, false);
+  placeCard(window, { x: Math.round(x), y: Math.round(y), ...size });
   overlayState.appliedBounds = null;
   // Nothing else changes, and this happens at every move of the pointer.
   syncOverlayPreviewWindow();

@@ -13,6 +13,7 @@ import {
   OVERLAY_EDGE_PAD_X,
   OVERLAY_EDGE_PAD_Y,
 } from "../overlay-window-policy.ts";
+import { placeCard } from "../pointer/click-through.ts";
 import { getDisplayUnderCursor, getOverlayLeasedDisplay } from "./overlay-display-lease.ts";
 import {
   loadOverlayPosition,
@@ -91,7 +92,7 @@ export function placeOverlayWindow(): void {
   });
   if (isSameRectangle(bounds, overlayState.appliedBounds)) return;
   overlayState.appliedBounds = bounds;
-  window.setBounds(bounds, false);
+  placeCard(window, bounds);
 }
 
 /** The pill belongs from now on where it stands in this window, or as near as it fits. */

@@ -3,6 +3,7 @@ import type { OverlayPhase } from "../../../shared/overlay/overlay-session.ts";
 import { getOverlayWindow, isOverlayHeld, overlayState } from "../overlay-state.ts";
 import { isPointInsideRect } from "../overlay-window-policy.ts";
 import { getOverlayWindowSnapshot, logOverlayDiagnostic } from "../window-diagnostics.ts";
+import { setClickThrough } from "./click-through.ts";
 
 /** Nothing is there to click, wherever the pointer goes. */
 export const isUntouchable = (phase: OverlayPhase): boolean =>
@@ -26,14 +27,11 @@ function shouldLetClicksThrough(phase: OverlayPhase): boolean {
 export function syncOverlayMouseEvents(phase: OverlayPhase): boolean {
   const enabled = shouldLetClicksThrough(phase);
   const window = getOverlayWindow();
-  if (!window || overlayState.mousePassthrough === enabled) return enabled;
-  // The page still sees the pointer move, so that it can tell when it is over the pill.
-  if (enabled) window.setIgnoreMouseEvents(true, { forward: true });
-  else window.setIgnoreMouseEvents(false);
-  overlayState.mousePassthrough = enabled;
-  logOverlayDiagnostic("mouse-passthrough-changed", {
-    enabled,
-    window: getOverlayWindowSnapshot(),
-  });
+  if (window && setClickThrough(window, enabled)) {
+    logOverlayDiagnostic("mouse-passthrough-changed", {
+      enabled,
+      window: getOverlayWindowSnapshot(),
+    });
+  }
   return enabled;
 }

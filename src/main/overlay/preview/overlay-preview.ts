@@ -27,6 +27,7 @@ import {
   OVERLAY_EDGE_PAD_X,
   OVERLAY_EDGE_PAD_Y,
 } from "../overlay-window-policy.ts";
+import { placeCard, setClickThrough } from "../pointer/click-through.ts";
 import { logOverlayDiagnostic } from "../window-diagnostics.ts";
 import {
   buildOverlayPreviewPayload,
@@ -50,7 +51,6 @@ const recording = {
 };
 
 const card = {
-  mousePassthrough: null as boolean | null,
   appliedBounds: null as Rectangle | null,
   revealed: false,
   showTimer: null as NodeJS.Timeout | null,
@@ -59,7 +59,7 @@ let lastDiagnosticKey = "";
 
 export function forgetPreviewCard(): void {
   clearPendingShow();
-  Object.assign(card, { mousePassthrough: null, appliedBounds: null, revealed: false });
+  Object.assign(card, { appliedBounds: null, revealed: false });
 }
 
 export function clearPreviewTemporaryMode(): void {
@@ -111,7 +111,7 @@ function placeAbovePill(
 function applyBounds(window: BrowserWindow, bounds: Rectangle): void {
   if (isSameRectangle(bounds, card.appliedBounds)) return;
   card.appliedBounds = bounds;
-  window.setBounds(bounds, false);
+  placeCard(window, bounds);
 }
 
 export function syncOverlayPreviewWindow(payload: OverlayPayload = buildOverlayPayload()): void {
@@ -224,10 +224,7 @@ export function hideOverlayPreviewWindow(): void {
 
 export function setOverlayPreviewMousePassthrough(enabled: boolean): void {
   const window = getPreviewWindow();
-  if (!window || card.mousePassthrough === enabled) return;
-  if (enabled) window.setIgnoreMouseEvents(true, { forward: true });
-  else window.setIgnoreMouseEvents(false);
-  card.mousePassthrough = enabled;
+  if (window) setClickThrough(window, enabled);
 }
 
 export function markOverlayPreviewStatePainted(paint: OverlayPaintAck): OverlayPaintResult {

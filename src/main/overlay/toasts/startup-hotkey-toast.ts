@@ -15,6 +15,7 @@ import { keepOnOverlayLevel } from "../overlay-window-level.ts";
 import { getIndicatorOverlaySize } from "../overlay-window-policy.ts";
 import { getDisplayUnderCursor } from "../placement/overlay-display-lease.ts";
 import { findOverlayBounds, readSavedOverlayPosition } from "../placement/overlay-placement.ts";
+import { placeCard, setClickThrough } from "../pointer/click-through.ts";
 import { showOverlayToast } from "./overlay-toasts.ts";
 import { buildStartupHotkeyToastHtml } from "./startup-hotkey-toast-html.ts";
 
@@ -58,7 +59,7 @@ function closeToastWindow(): void {
 /** Each further press keeps it for its whole time again. */
 function showToastWindow(window: BrowserWindow): void {
   if (!isPageLoaded) return;
-  window.setBounds(getStartupHotkeyToastBounds(), false);
+  placeCard(window, getStartupHotkeyToastBounds());
   window.showInactive();
   keepOnOverlayLevel(window);
   window.moveTop();
@@ -89,7 +90,7 @@ function openToastWindow(): boolean {
       webPreferences: { ...ISOLATED_WEB_PREFERENCES, backgroundThrottling: false },
     });
     toastWindow = window;
-    window.setIgnoreMouseEvents(true);
+    setClickThrough(window, true);
     showOnEveryWorkspace(window);
     window.on("closed", () => {
       if (window === toastWindow) closeToastWindow();

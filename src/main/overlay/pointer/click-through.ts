@@ -1,0 +1,52 @@
+import type { BrowserWindow, Rectangle } from "electron";
+
+/** What a window manager changes about a window that was placed or shown, it has changed by then. */
+const SETTLED_AFTER_MS = 100;
+
+interface ClickThrough {
+  enabled: boolean;
+  reminder?: NodeJS.Timeout;
+}
+
+const told = new WeakMap<BrowserWindow, ClickThrough>();
+
+function tell(window: BrowserWindow, enabled: boolean): void {
+  if (window.isDestroyed()) return;
+  // The page still sees the pointer move, so that it can tell when it is over the pill.
+  if (enabled) window.setIgnoreMouseEvents(true, { forward: true });
+  else window.setIgnoreMouseEvents(false);
+}
+
+/** On X11 a window takes clicks again whenever it is placed or shown, and says nothing of it. */
+function remind(window: BrowserWindow): void {
+  const state = told.get(window);
+  if (!state) return;
+  tell(window, state.enabled);
+  clearTimeout(state.reminder);
+  state.reminder = setTimeout(() => tell(window, state.enabled), SETTLED_AFTER_MS).unref();
+}
+
+/** Null before the window was first told. */
+export const isClickThrough = (window: BrowserWindow): boolean | null =>
+  told.get(window)?.enabled ?? null;
+
+/** Answers whether that is a change. */
+export function setClickThrough(window: BrowserWindow, enabled: boolean): boolean {
+  const state = told.get(window);
+  if (state?.enabled === enabled) return false;
+  if (state) {
+    state.enabled = enabled;
+  } else {
+    told.set(window, { enabled });
+    window.on("show", () => remind(window));
+    window.on("restore", () => remind(window));
+  }
+  tell(window, enabled);
+  return true;
+}
+
+/** The one way to place a card of the overlay. */
+export function placeCard(window: BrowserWindow, bounds: Rectangle): void {
+  window.setBounds(bounds, false);
+  remind(window);
+}
