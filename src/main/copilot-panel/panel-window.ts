@@ -1,6 +1,5 @@
 import { BrowserWindow, screen } from "electron";
 import { activateWindowByHwnd } from "../native/activate-window.ts";
-import { getActiveWindowInfo } from "../native/active-window.ts";
 import { attachEditableContextMenu } from "../surfaces/editable-context-menu.ts";
 import {
   getNativeWindowHwndString,
@@ -15,6 +14,7 @@ import {
   startLoadingSurfacePage,
 } from "../surfaces/surface-window.ts";
 import { getLiveWindow, isLiveWindow, sendToSurface } from "../surfaces/window-state.ts";
+import { readFrontWindow } from "./asked-window.ts";
 import { createPanelFocusLeaseManager } from "./panel-focus-lease.ts";
 import { panelState } from "./panel-state.ts";
 
@@ -81,7 +81,7 @@ export function positionPanelWindow(window: BrowserWindow | null): void {
 }
 
 const focusLease = createPanelFocusLeaseManager({
-  readForegroundWindow: () => getActiveWindowInfo({ fresh: true }),
+  readForegroundWindow: () => readFrontWindow({ fresh: true }),
   activateWindow: activateWindowByHwnd,
   isOwnedWindow: isOwnedRendererWindowHwnd,
 });
