@@ -35,3 +35,39 @@ it("leaves the screen around the mini bar to what lies below", async () => {
   await delay(500);
   expect(await letsClicksThrough()).toBe(true);
 });
+
+const atPill = async () => {
+  const { x, y, width, height } = (await overlay()).bounds;
+  return [x + width / 2, y + height - 14] as const;
+};
+
+it("lets a toast wait for a pointer that rests where it appears", async () => {
+  await seePill("idle");
+  await run.tovrin.shell.moveCursor(...(await atPill()));
+  await showToast({ title: "Read me", durationMs: 1200 });
+  await seePill("toast");
+  await delay(2000);
+  const phase = `document.querySelector(".overlay-root").dataset.phase`;
+  expect(await inOverlay(phase)).toBe("toast");
+  await run.tovrin.shell.moveCursor(0, 0);
+  await seePill("idle");
+});
+
+it("keeps the mode switcher under the pointer that has clicked the mini bar", async () => {
+  await seePill("idle");
+  const { id } = await overlay();
+  await run.tovrin.shell.hover(id, ".overlay-pill");
+  await waitFor("the open mini bar", () =>
+    inOverlay<boolean>(
+      `document.querySelector(".overlay-root").dataset.idleLineExpanded === "true"`,
+    ),
+  );
+  await run.tovrin.shell.click(id, `[data-overlay-action="start_transcription"]`);
+  await seePill("recording");
+  await delay(1500);
+  const switcher = `document.querySelector(".overlay-mode-switcher")?.dataset.visible`;
+  expect(await inOverlay(switcher)).toBe("true");
+  await run.tovrin.shell.click(id, `[data-overlay-action="cancel"]`);
+  await run.tovrin.shell.moveCursor(0, 0);
+  await seePill("idle");
+});

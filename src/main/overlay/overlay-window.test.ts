@@ -288,26 +288,19 @@ describe("the overlay window", () => {
     expect(shown()).toMatchObject({ mode: "meeting", overlay: { meetingTimerText: "59:01" } });
   });
 
-  it.each([true, false])(
-    "counts no time with the pointer on a toast (page sees: %s)",
-    async (sees) => {
-      const { overlay, shell, paint, shown, ...manager } = await openOverlay();
-      const { setOverlayToastHover } = await import("./toasts/overlay-toasts.ts");
-      manager.showOverlayToast({ title: "Transcription copied", durationMs: 4000 });
-      paint();
-      manager.reportOverlayInteractionRegion({ ...overlay.bounds, x: 0, y: 0 });
-      Object.assign(shell.cursor, { x: overlay.bounds.x + 9, y: overlay.bounds.y + 9 });
-      await vi.advanceTimersByTimeAsync(1000);
-      setOverlayToastHover(true);
-      await vi.advanceTimersByTimeAsync(10_000);
-      if (sees) setOverlayToastHover(false);
-      Object.assign(shell.cursor, { x: 10, y: 10 });
-      await vi.advanceTimersByTimeAsync(2999);
-      expect(shown().phase).toBe("toast");
-      await vi.advanceTimersByTimeAsync(17);
-      expect(shown().phase).toBe("hidden");
-    },
-  );
+  it("counts no time with the pointer on a toast, whatever its page sees of it", async () => {
+    const { overlay, shell, paint, shown, showOverlayToast } = await openOverlay();
+    showOverlayToast({ title: "Transcription copied", durationMs: 4000 });
+    paint();
+    await vi.advanceTimersByTimeAsync(1000);
+    Object.assign(shell.cursor, { x: overlay.bounds.x + 9, y: overlay.bounds.y + 9 });
+    await vi.advanceTimersByTimeAsync(10_000);
+    Object.assign(shell.cursor, { x: 10, y: 10 });
+    await vi.advanceTimersByTimeAsync(2950);
+    expect(shown().phase).toBe("toast");
+    await vi.advanceTimersByTimeAsync(80);
+    expect(shown().phase).toBe("hidden");
+  });
 
   it("writes nothing into the log of an installed build that could hold the user's words", async () => {
     const { overlay, preview, shell } = await openOverlay();

@@ -14,10 +14,19 @@ function shouldLetClicksThrough(phase: OverlayPhase): boolean {
   if (isOverlayHeld()) return false;
   const { interactionRegion: region } = overlayState;
   const window = getOverlayWindow();
-  if (!region || !window?.isVisible()) return false;
+  if (!window?.isVisible()) return false;
+  // A toast fills its window; the region of the pill that stood there before says nothing of it.
+  if (phase === "toast") return !isPointerOnToast();
+  if (!region) return false;
   const { x, y } = window.getBounds();
   const onScreen = { ...region, x: x + region.x, y: y + region.y };
   return !isPointInsideRect(screen.getCursorScreenPoint(), onScreen);
+}
+
+export function isPointerOnToast(): boolean {
+  const window = getOverlayWindow();
+  if (!(overlayState.toasts.active && window?.isVisible())) return false;
+  return isPointInsideRect(screen.getCursorScreenPoint(), window.getBounds());
 }
 
 /**

@@ -4,7 +4,7 @@ import { overlayDrawn } from "../overlay-draw.ts";
 import { getOverlayWindow, overlayState } from "../overlay-state.ts";
 import { normalizeOverlayInteractionRegion } from "../overlay-window-policy.ts";
 import { setOverlayToastHover } from "../toasts/overlay-toasts.ts";
-import { isUntouchable, syncOverlayMouseEvents } from "./overlay-mouse.ts";
+import { isPointerOnToast, isUntouchable, syncOverlayMouseEvents } from "./overlay-mouse.ts";
 
 /** One frame: the pill must take the click that follows the pointer's arrival. */
 const OVERLAY_INTERACTION_REGION_INTERVAL_MS = 16;
@@ -17,8 +17,9 @@ function startOverlayInteractionRegionTracker(): void {
 }
 
 function followPointer(): void {
-  // A page that is being reloaded, or gets no more mouse events, does not see the pointer leave.
-  if (syncOverlayMouseEvents(drawnPhase)) setOverlayToastHover(false);
+  syncOverlayMouseEvents(drawnPhase);
+  // Its page sees neither a pointer that rests where the toast appears, nor always one that leaves.
+  setOverlayToastHover(isPointerOnToast());
   // At rest this would be most of what the application does. The next change starts it again.
   if (isUntouchable(drawnPhase)) stopOverlayInteractionRegionTracker();
 }
