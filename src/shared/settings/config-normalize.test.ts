@@ -78,6 +78,7 @@ describe("settings normaliser", () => {
           // What "Whole word" once made of a blank rule: it would match at both ends of every word.
           { pattern: "\\b \\b", replace: "x" },
           null,
+          { pattern: "\\bcat|dog\\b", replace: "pet" },
           { pattern: "c", replace: 4, flags: "abcdefghij", preserveCase: true },
         ],
         fillerWords: [],
@@ -86,6 +87,7 @@ describe("settings normaliser", () => {
     });
     expect(cleanupRules.replace).toStrictEqual([
       { pattern: "a", replace: " b ", flags: "g" },
+      { pattern: "\\b(?:cat|dog)\\b", replace: "pet", flags: "g" },
       { pattern: "c", replace: "", flags: "abcdefgh", preserveCase: true },
     ]);
     expect(cleanupRules.fillerWords).toEqual(DEFAULT_CONFIG.cleanupRules.fillerWords);

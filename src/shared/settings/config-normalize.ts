@@ -25,6 +25,7 @@ import {
   sanitizeLocalTranscriptionModel,
 } from "./local-model-ids.ts";
 import { simplemerge } from "./simplemerge.ts";
+import { matchWholeWords, readWholeWords } from "./whole-words.ts";
 
 export const USER_CONTEXT_FIELD_MAX = 2000;
 export const REPLACE_RULE_TEXT_MAX = 300;
@@ -60,6 +61,13 @@ export function normalizeUserContext(profile: unknown): UserContext {
   };
 }
 
+/** Earlier versions stored `\bcat|dog\b` for whole words, which also hits "category". */
+function mendWholeWords(pattern: string): string {
+  const source = readWholeWords(pattern);
+  const mended = source === null ? pattern : matchWholeWords(source);
+  return mended.length > REPLACE_RULE_TEXT_MAX ? pattern : mended;
+}
+
 function normalizeReplaceRule(value: unknown): CleanupReplaceRule[] {
   const rule = fieldsOf(value);
   const pattern = trimmedText(rule.pattern, REPLACE_RULE_TEXT_MAX);
@@ -67,7 +75,7 @@ function normalizeReplaceRule(value: unknown): CleanupReplaceRule[] {
   if (!pattern.replaceAll("\\b", "").trim()) return [];
   return [
     {
-      pattern,
+      pattern: mendWholeWords(pattern),
       replace: typeof rule.replace === "string" ? rule.replace.slice(0, REPLACE_RULE_TEXT_MAX) : "",
       flags: trimmedText(rule.flags, REPLACE_RULE_FLAGS_MAX) || "g",
       ...(rule.preserveCase === true ? { preserveCase: true } : {}),
