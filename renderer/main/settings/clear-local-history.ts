@@ -1,3 +1,7 @@
+import {
+  emitHistoryRequestsUpdated,
+  emitMeetingHistoryUpdated,
+} from "../../../src/shared/history/history-notices.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { isActivityBusy } from "../state/activity-busy.ts";
 import { useHistoryUiStore } from "../state/history-ui-store.ts";
@@ -20,4 +24,7 @@ export async function clearLocalHistory(kind: HistoryClearKind): Promise<void> {
   if (kind === "requests") history.clearRequestsState();
   else history.clearMeetingsState();
   await queryClient.invalidateQueries({ queryKey: ["history"] });
+  // The statistics count what is there.
+  if (kind === "requests") emitHistoryRequestsUpdated();
+  else emitMeetingHistoryUpdated();
 }

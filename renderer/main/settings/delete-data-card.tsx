@@ -13,11 +13,12 @@ import { InlineLink } from "./inline-link.tsx";
 import { PrivacyLinkButton } from "./privacy-link-button.tsx";
 import { NO_STATUS } from "./settings-ui-store.ts";
 
+const CHATS_STAY = "Copilot chats stay until you close them.";
+
 const TEXTS: Record<HistoryClearKind, { title: string; description: string; done: string }> = {
   requests: {
     title: "Clear local request history?",
-    description:
-      "This permanently deletes saved Dictation/Copilot request entries and their stored audio and screenshots from this device. Your account and saved meetings are unchanged.",
+    description: `This permanently deletes saved Dictation/Copilot request entries and their stored audio and screenshots from this device. Your account and saved meetings are unchanged. ${CHATS_STAY}`,
     done: "Local request history cleared.",
   },
   meetings: {
@@ -66,7 +67,7 @@ export function DeleteDataCard({ onNavigate, onMeetingHistory }: DeleteDataCardP
     <SettingsCard title="Delete and manage data">
       <SettingsRow
         title="Clear request history"
-        description="Delete saved Dictation/Copilot requests and their stored audio and screenshots on this device."
+        description={`Delete saved Dictation/Copilot requests and their stored audio and screenshots on this device. ${CHATS_STAY}`}
         control={clearButton("requests", "Clear request history")}
       />
       <SettingsRow
