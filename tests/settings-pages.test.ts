@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { ENTITLEMENT_KEYS, signedOutAuthState } from "../src/shared/cloud/account.ts";
-import { SETTINGS_SECTION_IDS } from "../src/shared/settings/app-config.ts";
+import { type AppConfig, SETTINGS_SECTION_IDS } from "../src/shared/settings/app-config.ts";
 import { DEFAULT_CONFIG } from "../src/shared/settings/config-defaults.ts";
 import { findAccessibilityFaults } from "./accessibility.ts";
 import { createMainPageStage } from "./scripted-main-page.ts";
@@ -121,7 +121,38 @@ it("keeps the focus where the user works", async () => {
   await page.close();
 });
 
-it("takes a custom word without Enter too, and says which rule can't work", async () => {
+it("lets a double click on the save bar reach no setting below it", async () => {
+  const page = await openSettings();
+  await page.evaluate(() => {
+    const { getConfig: config } = script.answers as { getConfig: AppConfig };
+    script.answers.saveConfig = ({ app: { audioCues } }: { app: AppConfig["app"] }) => ({
+      success: true,
+      config: { ...config, app: { ...config.app, audioCues } },
+    });
+  });
+  await open(page, "app");
+  const cue = page.getByRole("switch", { name: "Play a sound when recording starts" });
+  for (const name of ["Save changes", "Discard"]) {
+    await cue.click();
+    const button = page.getByRole("button", { name });
+    const place = await button.boundingBox();
+    if (!place) throw new Error("The save bar is missing.");
+    const [x, y] = [place.x + place.width / 2, place.y + place.height / 2];
+    await cue.evaluate(
+      (element, [left, top]) => {
+        element.style.cssText = `position: fixed; left: ${left - 18}px; top: ${top - 10}px`;
+      },
+      [x, y] as const,
+    );
+    await page.mouse.dblclick(x, y, { delay: 80 });
+    await button.waitFor({ state: "detached" });
+    await cue.evaluate((element) => element.removeAttribute("style"));
+    expect(await cue.isChecked(), name).toBe(false);
+  }
+  await page.close();
+});
+
+it("takes custom words as they come, says which rule can't work, and cuts nothing", async () => {
   const page = await openSettings();
   await open(page, "text-cleanup");
   await page.getByRole("textbox", { name: "Custom words" }).fill("Zephyrine, tovrin, Ypsilanti");
@@ -133,7 +164,30 @@ it("takes a custom word without Enter too, and says which rule can't work", asyn
   await page.getByRole("textbox", { name: "Other instructions" }).fill("");
   await page.getByText("You have unsaved changes").waitFor();
 
-  await page.getByRole("button", { name: "Replace rules (40)" }).click();
+  // A column, as it comes from a spreadsheet.
+  const names = Array.from({ length: 49 }, (_, index) => `Name ${index}`).join("\r\n");
+  const customWords = page.getByRole("textbox", { name: "Custom words" });
+  await customWords.evaluate((field, text) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text", text);
+    field.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true }));
+  }, names);
+  expect(await words.count()).toBe(52);
+  expect(await page.getByText("Tovrin can keep 50 custom words. Remove 2,").count()).toBe(2);
+  await customWords.press("Backspace");
+  await customWords.press("Backspace");
+
+  const panel = page.getByRole("button", { name: "Replace rules (40)" });
+  await panel.click();
+  const replacement = page.getByRole("textbox", { name: "Replace with" }).first();
+  await replacement.fill("x".repeat(301));
+  await panel.click();
+  await page.getByRole("button", { name: "Save changes" }).click({ force: true });
+  await expect
+    .poll(() => replacement.evaluate((field) => field === document.activeElement))
+    .toBe(true);
+  await replacement.fill("x".repeat(300));
+  await page.getByText("You have unsaved changes").waitFor();
   const pattern = page.getByRole("textbox", { name: "Pattern" }).first();
   await pattern.fill("C++");
   await page.getByText("This matches nothing.").waitFor();

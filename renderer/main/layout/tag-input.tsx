@@ -1,5 +1,5 @@
 import { X } from "lucide-react";
-import { type KeyboardEvent, useRef, useState } from "react";
+import { type ClipboardEvent, type KeyboardEvent, useRef, useState } from "react";
 import { classNames } from "../../ui/class-names.ts";
 import { FOCUS_RING } from "../../ui/focus-ring.ts";
 import { UNCORRECTED_TEXT } from "../../ui/input.tsx";
@@ -14,9 +14,9 @@ interface TagInputProps {
   helperText?: string;
 }
 
-const splitWords = (value: string) =>
+export const splitWords = (value: string): string[] =>
   value
-    .split(",")
+    .split(/[\r\n,]/)
     .map((word) => word.trim())
     .filter(Boolean);
 
@@ -32,9 +32,13 @@ export function TagInput({
   const input = useRef<HTMLInputElement>(null);
   const words = splitWords(value);
   const change = (next: string[]) => onChange(next.join(", "));
-  const addTyped = () => {
+  const add = (text: string) => {
     const known = new Set(words.map((word) => word.toLowerCase()));
-    const added = splitWords(typed).filter((word) => !known.has(word.toLowerCase()));
+    const added = splitWords(text).filter((word) => {
+      const isNew = !known.has(word.toLowerCase());
+      known.add(word.toLowerCase());
+      return isNew;
+    });
     if (added.length > 0) change([...words, ...added]);
     setTyped("");
   };
@@ -45,7 +49,15 @@ export function TagInput({
     if (event.key === "Backspace" && !typed && words.length > 0) change(words.slice(0, -1));
     if (event.key !== "Enter" && event.key !== ",") return;
     event.preventDefault();
-    addTyped();
+    add(typed);
+  };
+
+  /** A field of one line would join the lines of a column. */
+  const onPaste = (event: ClipboardEvent) => {
+    const text = event.clipboardData.getData("text");
+    if (!/[\r\n]/.test(text.trim())) return;
+    event.preventDefault();
+    add(`${typed}\n${text}`);
   };
 
   return (
@@ -92,8 +104,9 @@ export function TagInput({
           className="h-6 min-w-24 flex-1 bg-transparent px-1.5 outline-none placeholder:text-muted-foreground"
           onChange={(event) => setTyped(event.target.value)}
           onKeyDown={onKeyDown}
+          onPaste={onPaste}
           // Also without Enter, unless the user only looks something up in another program.
-          onBlur={({ target }) => target !== document.activeElement && addTyped()}
+          onBlur={({ target }) => target !== document.activeElement && add(typed)}
         />
       </div>
       {helperText && <HintText>{helperText}</HintText>}

@@ -3,7 +3,7 @@ import type { SettingsDraftSection } from "./settings-ui-store.ts";
 
 /** The pages that can hold unsaved changes, and the draft that each of them edits. */
 export const DRAFT_SECTION_OF_PAGE: Partial<Record<SettingsSectionId, SettingsDraftSection>> = {
-  "user-context": "userContext",
+  "user-context": "profile",
   "text-cleanup": "cleanup",
   output: "output",
   transcription: "transcription",

@@ -18,11 +18,11 @@ const NOT_READY_MESSAGE = "The hotkey listener is not ready for capture.";
 const getTarget = () => useSettingsUiStore.getState().hotkeyRecordingTarget;
 const setTarget = (hotkeyRecordingTarget: HotkeyRecordingTarget) =>
   useSettingsUiStore.setState({ hotkeyRecordingTarget });
-const showError = (message: string) =>
-  settingsDraftController.setStatus("hotkeys", { message, isError: true });
+const showError = (shortcut: NonNullable<HotkeyRecordingTarget>, message: string) =>
+  settingsDraftController.setStatus("hotkeys", { message, isError: true, shortcut });
 
 /** While it is on, a shortcut that is pressed starts no recording. */
-async function startCapture(target: HotkeyRecordingTarget): Promise<void> {
+async function startCapture(target: NonNullable<HotkeyRecordingTarget>): Promise<void> {
   let refusal = "";
   try {
     const answer = await bridge().setHotkeysCaptureMode(true);
@@ -32,7 +32,7 @@ async function startCapture(target: HotkeyRecordingTarget): Promise<void> {
   }
   // Another field may be recorded by now: this answer is not about that one.
   if (!refusal || getTarget() !== target) return;
-  showError(refusal);
+  showError(target, refusal);
   setTarget(null);
 }
 
@@ -55,7 +55,7 @@ function acceptChord(target: NonNullable<HotkeyRecordingTarget>, codes: readonly
     [FIELD_OF_TARGET[target]]: shortcut,
   });
   if (result.valid) settingsDraftController.updateDraft("hotkeys", result.settings);
-  else showError(result.message);
+  else showError(target, result.message);
   setTarget(null);
 }
 

@@ -2,7 +2,7 @@ import { NativeSelect } from "../../ui/native-select.tsx";
 import { SettingsCard } from "../layout/settings-card.tsx";
 import { SettingsRow } from "../layout/settings-row.tsx";
 import { type Choice, ChoiceRows } from "./choice-rows.tsx";
-import type { TranscriptionSettingsDraft } from "./settings-ui-store.ts";
+import type { TranscriptionSettingsDraft } from "./sections/transcription-section.ts";
 import { useSettingsSection } from "./use-settings-section.ts";
 
 const PREVIEWS: readonly Choice<TranscriptionSettingsDraft["liveTranscriptPreviewMode"]>[] = [

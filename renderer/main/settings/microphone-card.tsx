@@ -8,7 +8,7 @@ import { StatusLine } from "../layout/status-line.tsx";
 import { RowTitle } from "../layout/texts.tsx";
 import { type Choice, ChoiceRows } from "./choice-rows.tsx";
 import { useMicrophoneDevices } from "./microphone-devices.ts";
-import type { AppSettingsDraft } from "./settings-ui-store.ts";
+import type { AppSettingsDraft } from "./sections/app-section.ts";
 import { useSettingsSection } from "./use-settings-section.ts";
 
 const SELECT_ID = "app-microphone-input";

@@ -1,13 +1,17 @@
 import { ChevronDown, Plus, Trash2 } from "lucide-react";
 import { memo, type RefObject, useRef } from "react";
+import { isPattern } from "../../../src/shared/settings/whole-words.ts";
 import { Button } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/checkbox.tsx";
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "../../ui/collapsible.tsx";
 import { Input } from "../../ui/input.tsx";
 import { NativeSelect } from "../../ui/native-select.tsx";
 import { IconActionButton } from "../layout/icon-action-button.tsx";
+import { StatusLine } from "../layout/status-line.tsx";
 import { DescriptionText } from "../layout/texts.tsx";
-import { type CleanupEditorRow, useSettingsUiStore } from "./settings-ui-store.ts";
+import type { CleanupEditorRow } from "./sections/cleanup-section.ts";
+import { useSettingsUiStore } from "./settings-ui-store.ts";
+import { findRuleFaults, findRulesSurplus, ruleFieldId } from "./text-limits.ts";
 import { changeSettings } from "./use-settings-section.ts";
 
 const NEW_RULE: CleanupEditorRow = { pattern: "", replace: "", flags: "g", wholeWord: false };
@@ -20,15 +24,6 @@ const COLUMNS = "sm:grid-cols-[1.3fr_1fr_5rem_10.5rem_2rem]";
 
 const getRules = () => useSettingsUiStore.getState().cleanupSettings.replaceRules;
 const setRules = (replaceRules: CleanupEditorRow[]) => changeSettings("cleanup", { replaceRules });
-
-/** A rule that is none is passed over in every dictation, without a word. */
-function isPattern(text: string): boolean {
-  try {
-    return Boolean(new RegExp(text));
-  } catch {
-    return false;
-  }
-}
 
 interface RuleRowProps {
   rule: CleanupEditorRow;
@@ -46,21 +41,29 @@ const RuleRow = memo(function RuleRow({ rule, index, addButton }: RuleRowProps) 
     if (index === rules.length - 1) addButton.current?.focus();
     setRules(rules.toSpliced(index, 1));
   };
-  const isFaulty = !isPattern(rule.pattern);
+  const faults = findRuleFaults(rule);
+  // A pattern that is none is passed over in every dictation, without a word.
+  const nonsense = isPattern(rule.pattern)
+    ? ""
+    : "This matches nothing. Put a \\ before each + * ? ( ) [ ] that means itself.";
+  const message = faults.pattern || faults.replace || nonsense;
   return (
     <li className={`grid items-center gap-2 py-2 ${COLUMNS}`}>
       <Input
+        id={ruleFieldId(index, "pattern")}
         aria-label="Pattern"
         placeholder="text or regex"
         title="Type text or regex. You can also enter – or — directly."
         className="font-mono"
-        aria-invalid={isFaulty}
+        aria-invalid={Boolean(faults.pattern || nonsense)}
         value={rule.pattern}
         onChange={({ target }) => onChange({ pattern: target.value })}
       />
       <Input
+        id={ruleFieldId(index, "replace")}
         aria-label="Replace with"
         placeholder="replacement"
+        aria-invalid={faults.replace !== ""}
         value={rule.replace}
         onChange={({ target }) => onChange({ replace: target.value })}
       />
@@ -94,9 +97,9 @@ const RuleRow = memo(function RuleRow({ rule, index, addButton }: RuleRowProps) 
       >
         <Trash2 />
       </IconActionButton>
-      {isFaulty && (
+      {message && (
         <p role="status" className="col-span-full text-destructive text-sm">
-          {"This matches nothing. Put a \\ before each + * ? ( ) [ ] that means itself."}
+          {message}
         </p>
       )}
     </li>
@@ -143,7 +146,9 @@ export function ReplaceRulesEditor() {
           </ul>
           {rules.length === 0 && <DescriptionText>No replace rules yet</DescriptionText>}
         </div>
+        <StatusLine message={findRulesSurplus(rules)} isError />
         <Button
+          id="cleanup-add-rule"
           ref={addButton}
           variant="outline"
           size="sm"

@@ -26,14 +26,19 @@ function rememberPersonalization(page: SettingsSectionId): void {
 /** What a failed save is called, in its toast as in the diagnostics. */
 export const saveOperationOf = (section: SettingsDraftSection) => `${section} settings save`;
 
-/** A failure is told on every page; the draft stays, so that nothing has to be typed again. */
-export async function saveSettingsPage(page: SettingsSectionId): Promise<void> {
+/**
+ * Answers whether it was saved. A failure is told on every page; the draft stays, so that nothing
+ * has to be typed again.
+ */
+export async function saveSettingsPage(page: SettingsSectionId): Promise<boolean> {
   const section = DRAFT_SECTION_OF_PAGE[page];
-  if (!section) return;
+  if (!section) return false;
   try {
     await settingsDraftController.save(section);
     rememberPersonalization(page);
+    return true;
   } catch (error) {
     showUserFacingErrorToast(error, saveOperationOf(section));
+    return false;
   }
 }

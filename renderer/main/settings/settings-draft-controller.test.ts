@@ -139,22 +139,29 @@ it("takes a right that the account gets meanwhile for no change of the user", ()
   updateRuntimeField("authState", signedOutAuthState());
 });
 
-it("does not disturb a hotkey that is being recorded when the settings come without news", () => {
+it("disturbs nobody, such as a hotkey being recorded, when the settings come without news", () => {
   const { pushFromElsewhere } = startSettings();
-  useSettingsUiStore.setState({ hotkeyRecordingTarget: "baseAssistant" });
+  const shown = page().hotkeysSettings;
   pushFromElsewhere({ output: { paste: false } });
-  expect(page().hotkeyRecordingTarget).toBe("baseAssistant");
+  expect(page().hotkeysSettings).toBe(shown);
   pushFromElsewhere({ app: { copilotLatchKey: "V" } });
-  expect(page().hotkeyRecordingTarget).toBeNull();
+  expect(page().hotkeysSettings.copilotLatchKey).toBe("V");
+});
+
+it("keeps an unsaved word beside those that arrive from another computer", () => {
+  const { controller, pushFromElsewhere } = startSettings();
+  controller.updateDraft("cleanup", { vocabularyHints: ["Tovrin", "Quillfeather"] });
+  pushFromElsewhere({ cleanupRules: { vocabularyHints: ["Tovrin", "Lemongrass"] } });
+  expect(page().cleanupSettings.vocabularyHints).toEqual(["Tovrin", "Quillfeather", "Lemongrass"]);
 });
 
 it("drops what belongs to the account when somebody else signs in", () => {
   const { controller } = startSettings();
-  controller.updateDraft("userContext", { background: "I teach. " });
+  controller.updateDraft("profile", { background: "I teach. " });
   controller.updateDraft("hotkeys", { copilotLatchKey: "V" });
-  expect(page().userContextProfile.background).toBe("I teach. ");
+  expect(page().profileSettings.background).toBe("I teach. ");
   controller.clearAccountDrafts();
-  expect(page().userContextProfile.background).toBe("");
+  expect(page().profileSettings.background).toBe("");
   expect(controller.getDirtySections()).toEqual(["hotkeys"]);
 });
 
@@ -174,11 +181,11 @@ it("brings stored cleanup rules into the editor and back unchanged", async () =>
   ]);
   const saveCleanupRules = vi.fn(async () => ({ success: true, config }));
   vi.stubGlobal("api", { saveCleanupRules } as unknown as PageBridge);
-  controller.updateDraft("cleanup", { vocabularyHintsText: "Alpha, beta\nALPHA,,gamma" });
+  controller.updateDraft("cleanup", { vocabularyHints: ["Alpha"] });
   await controller.save("cleanup");
   expect(saveCleanupRules).toHaveBeenCalledWith(
     expect.objectContaining({
-      vocabularyHints: ["Alpha", "beta", "gamma"],
+      vocabularyHints: ["Alpha"],
       replace: [...DEFAULT_CONFIG.cleanupRules.replace, config.cleanupRules.replace.at(-1)],
     }),
   );

@@ -1,9 +1,9 @@
 import { formatUserFacingErrorText } from "../../../src/shared/errors/user-facing-error.ts";
 import type { OperationResult } from "../../../src/shared/ipc/operation-result.ts";
 import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
+import { mergeEditedTree } from "../../../src/shared/settings/merge-edited-tree.ts";
 import { isRecord } from "../../../src/shared/value-kinds.ts";
 import { updateRuntimeField } from "../state/runtime-state.ts";
-import { isSameSetting, rebaseSettingsDraft } from "./rebase-settings-draft.ts";
 import type { SettingsSection } from "./settings-section.ts";
 import { SETTINGS_SECTIONS } from "./settings-sections.ts";
 import {
@@ -26,7 +26,10 @@ interface SaveInFlight {
 }
 
 /** They belong to whoever is signed in, and go when somebody else is. */
-const ACCOUNT_SECTIONS = ["userContext", "cleanup", "output", "transcription"] as const;
+const ACCOUNT_SECTIONS = ["profile", "cleanup", "output", "transcription"] as const;
+
+const isSameSetting = (one: unknown, other: unknown) =>
+  JSON.stringify(one) === JSON.stringify(other);
 
 function readConfig(answer: Answer, action: "save" | "reset"): AppConfig {
   const name = action === "save" ? "Save" : "Reset";
@@ -76,10 +79,10 @@ export function createSettingsDraftController(sections: Sections) {
       projections.set(key, next);
       // So that the answer does not take what has just arrived for a change of the user.
       if (!answered && key === inFlight?.key) {
-        inFlight.sent = rebaseSettingsDraft(before, inFlight.sent, next);
+        inFlight.sent = mergeEditedTree(before, inFlight.sent, next);
       }
       const isTouched = isAnswered || isDirty(key);
-      show(key, isTouched ? rebaseSettingsDraft(before, getDraft(key), next) : next);
+      show(key, isTouched ? mergeEditedTree(before, getDraft(key), next) : next);
     }
   }
 

@@ -1,4 +1,4 @@
-import { TriangleAlert } from "lucide-react";
+import { Check, TriangleAlert } from "lucide-react";
 import { type FocusEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import type { SettingsSectionId } from "../../../src/shared/settings/app-config.ts";
@@ -11,6 +11,8 @@ import type { SettingsDraftSection } from "./settings-ui-store.ts";
 import { useSaveHint } from "./use-save-hint.ts";
 
 const GUIDANCE_ID = "settings-save-guidance";
+/** Longer than anybody's double click, and long enough to be read. */
+const OUTCOME_MS = 1500;
 
 function SettingsSaveHint({ hint, onReveal }: { hint: SaveHint; onReveal: () => void }) {
   const { text, linkLabel } = hint;
@@ -46,22 +48,22 @@ function useReturnedFocus() {
   };
 }
 
-interface SettingsSaveBarProps {
+interface SaveBarProps {
   page: SettingsSectionId;
-  section: SettingsDraftSection;
+  /** Empty while there is something to save. */
+  outcome: string;
+  isSaving: boolean;
+  onSave: () => void;
+  onDiscard: () => void;
 }
 
-export function SettingsSaveBar({ page, section }: SettingsSaveBarProps) {
+function SaveBar({ page, outcome, isSaving, onSave, onDiscard }: SaveBarProps) {
   const hint = useSaveHint(page);
-  const [isSaving, setSaving] = useState(false);
   const focus = useReturnedFocus();
-  // Once nothing is unsaved any more, a failure told before would only confuse.
-  useEffect(() => () => void toast.dismiss(saveOperationOf(section)), [section]);
-  const reveal = () => revealSettingsTarget(hint.cardId, hint.actionId);
-  const save = async () => {
-    setSaving(true);
-    await saveSettingsPage(page);
-    setSaving(false);
+  const isOver = outcome !== "";
+  const reveal = () => {
+    hint.prepare?.();
+    requestAnimationFrame(() => revealSettingsTarget(hint.cardId, hint.actionId));
   };
   return (
     <div
@@ -70,9 +72,10 @@ export function SettingsSaveBar({ page, section }: SettingsSaveBarProps) {
     >
       <div className="mx-auto flex max-w-[980px] flex-wrap items-center justify-between gap-3">
         <div className="flex min-w-0 flex-1 basis-72 items-center gap-2 text-sm">
+          {isOver && <Check aria-hidden className="size-4 shrink-0 text-primary" />}
           {hint.blocked && <TriangleAlert aria-hidden className="size-4 shrink-0 text-primary" />}
-          <p id={GUIDANCE_ID}>
-            <SettingsSaveHint hint={hint} onReveal={reveal} />
+          <p id={GUIDANCE_ID} role="status">
+            {outcome || <SettingsSaveHint hint={hint} onReveal={reveal} />}
           </p>
           {isSaving && (
             // Most saves are over before it shows.
@@ -85,20 +88,67 @@ export function SettingsSaveBar({ page, section }: SettingsSaveBarProps) {
           )}
         </div>
         <div className="ml-auto flex gap-2">
-          <Button variant="outline" onClick={() => settingsDraftController.discard(section)}>
+          <Button variant="outline" aria-disabled={isOver} onClick={onDiscard}>
             Discard
           </Button>
           <Button
             aria-describedby={GUIDANCE_ID}
-            aria-disabled={hint.blocked}
+            aria-disabled={isOver || hint.blocked}
             // It leads to what is missing, so it can be pressed all the same.
             className="aria-disabled:pointer-events-auto aria-disabled:opacity-60"
-            onClick={hint.blocked ? reveal : save}
+            onClick={hint.blocked ? reveal : onSave}
           >
             Save changes
           </Button>
         </div>
       </div>
     </div>
+  );
+}
+
+interface SettingsSaveBarProps {
+  page: SettingsSectionId;
+  section: SettingsDraftSection;
+  isDirty: boolean;
+}
+
+/**
+ * Shown while there is something to save, and for a moment after: the second press of a double
+ * click would otherwise land on a setting that the bar had covered.
+ */
+export function SettingsSaveBar({ page, section, isDirty }: SettingsSaveBarProps) {
+  const [isSaving, setSaving] = useState(false);
+  const [outcome, setOutcome] = useState("");
+  useEffect(() => {
+    if (!outcome) return;
+    const timer = setTimeout(() => setOutcome(""), OUTCOME_MS);
+    return () => clearTimeout(timer);
+  }, [outcome]);
+  // Once nothing is unsaved any more, a failure told before would only confuse.
+  useEffect(() => {
+    if (isDirty) return () => void toast.dismiss(saveOperationOf(section));
+  }, [isDirty, section]);
+  if (!isDirty && !isSaving && !outcome) return null;
+
+  const save = async () => {
+    // The second press of a double click has nothing left to save.
+    if (!settingsDraftController.wouldLoseChanges(section)) return;
+    setSaving(true);
+    if (await saveSettingsPage(page)) setOutcome("Settings saved");
+    setSaving(false);
+  };
+  const discard = () => {
+    if (!isDirty) return;
+    settingsDraftController.discard(section);
+    setOutcome("Changes discarded");
+  };
+  return (
+    <SaveBar
+      page={page}
+      outcome={isDirty || isSaving ? "" : outcome}
+      isSaving={isSaving}
+      onSave={save}
+      onDiscard={discard}
+    />
   );
 }

@@ -10,7 +10,7 @@ import { transcriptionSection } from "./sections/transcription-section.ts";
 
 /** Every page whose changes wait for "Save". */
 export const SETTINGS_SECTIONS = {
-  userContext: profileSection,
+  profile: profileSection,
   cleanup: cleanupSection,
   output: outputSection,
   transcription: transcriptionSection,

@@ -1,76 +1,13 @@
 import { create } from "zustand";
-import type { OverlayConfig } from "../../../src/shared/overlay/overlay-config.ts";
-import type {
-  AppSection,
-  HotkeySettings,
-  ImproveWritingStartMode,
-  OutputSettings,
-  ProcessingRoute,
-  ThemeMode,
-  UserContext,
-} from "../../../src/shared/settings/app-config.ts";
-import {
-  DEFAULT_LOCAL_TRANSCRIPTION_MODEL,
-  LOCAL_CLEANUP_MODEL_ID,
-  LOCAL_MEETING_MODEL_ID,
-} from "../../../src/shared/settings/local-model-ids.ts";
+import { DEFAULT_CONFIG } from "../../../src/shared/settings/config-defaults.ts";
+import { SETTINGS_SECTIONS } from "./settings-sections.ts";
 
 /** What a page says below its controls; an empty message shows nothing. */
 export interface SettingsStatus {
   message: string;
   isError: boolean;
-}
-
-export interface AppSettingsDraft {
-  theme: ThemeMode;
-  /** Texts, so that a slider's 0.50 equals a stored 0.5. */
-  overlayOpacity: string;
-  overlaySizeScale: string;
-  overlayExcludeCapture: boolean;
-  overlayIdleQuickLineEnabled: boolean;
-  overlayIdleQuickLineSnoozedUntilMs: number;
-  overlayPositionMode: OverlayConfig["positionMode"];
-  playStartSound: boolean;
-  playStopSound: boolean;
-  muteSystemAudioOnHotkeyRecording: boolean;
-  microphonePermissionMode: AppSection["microphone"]["permissionMode"];
-  microphoneInputDeviceId: string;
-  launchAtLogin: boolean;
-  startMinimized: boolean;
-  onboardingFullscreenEnabled: boolean;
-}
-
-export interface TranscriptionSettingsDraft {
-  mode: ProcessingRoute;
-  transcriptionLanguage: string;
-  transcriptionLanguageHints: string[];
-  localModel: string;
-  offlineCleanupModel: string;
-  improveWritingStartMode: ImproveWritingStartMode;
-  liveTranscriptPreviewMode: OverlayConfig["liveTranscriptPreviewMode"];
-  liveTranscriptPreviewWidth: OverlayConfig["liveTranscriptPreviewWidth"];
-}
-
-export interface MeetingSettingsDraft {
-  mode: ProcessingRoute;
-  /** Whether the account may choose the cloud. */
-  cloudEnabled: boolean;
-  localModel: string;
-}
-
-export interface CleanupEditorRow {
-  /** As the user sees it, without the marks of whole words. */
-  pattern: string;
-  replace: string;
-  /** "gip" ignores case and keeps that of the replaced text. */
-  flags: "g" | "gi" | "gip";
-  wholeWord: boolean;
-}
-
-export interface CleanupEditorDraft {
-  vocabularyHintsText: string;
-  otherInstructions: string;
-  replaceRules: CleanupEditorRow[];
+  /** The shortcut that could not be recorded; its message stands beside it. */
+  shortcut?: HotkeyRecordingTarget;
 }
 
 export interface LocalModelUiStatus {
@@ -100,84 +37,40 @@ const NO_DOWNLOAD: LocalModelDownloadState = Object.freeze({
 });
 
 const INITIAL = {
-  userContextProfile: { background: "", writingStyle: "" } as UserContext,
-  userContextStatus: NO_STATUS,
-  userContextDirty: false,
-  cleanupSettings: {
-    vocabularyHintsText: "",
-    otherInstructions: "",
-    replaceRules: [],
-  } as CleanupEditorDraft,
+  profileSettings: SETTINGS_SECTIONS.profile.project(DEFAULT_CONFIG),
+  profileStatus: NO_STATUS,
+  profileDirty: false,
+  cleanupSettings: SETTINGS_SECTIONS.cleanup.project(DEFAULT_CONFIG),
   cleanupStatus: NO_STATUS,
   cleanupDirty: false,
   /** Part of no draft: opening the panel is no change to save. */
   cleanupRulesExpanded: false,
-  outputSettings: { paste: true, clipboard: true } as OutputSettings,
+  outputSettings: SETTINGS_SECTIONS.output.project(DEFAULT_CONFIG),
   outputStatus: NO_STATUS,
   outputDirty: false,
-  transcriptionSettings: {
-    mode: "cloud",
-    transcriptionLanguage: "en",
-    transcriptionLanguageHints: [],
-    localModel: DEFAULT_LOCAL_TRANSCRIPTION_MODEL,
-    offlineCleanupModel: LOCAL_CLEANUP_MODEL_ID,
-    improveWritingStartMode: "rewrite",
-    liveTranscriptPreviewMode: "compact",
-    liveTranscriptPreviewWidth: "standard",
-  } as TranscriptionSettingsDraft,
+  transcriptionSettings: SETTINGS_SECTIONS.transcription.project(DEFAULT_CONFIG),
   transcriptionSettingsStatus: NO_STATUS,
   transcriptionDirty: false,
   transcriptionLocalModelStatus: { text: "Checking...", state: "missing" } as LocalModelUiStatus,
   transcriptionDownloadState: NO_DOWNLOAD,
   offlineCleanupModelStatus: { text: "Not downloaded", state: "missing" } as LocalModelUiStatus,
   offlineCleanupDownloadState: NO_DOWNLOAD,
-  copilotSettings: {
-    includeScreenshot: true,
-    openChatByDefaultOnHotkey: false,
-  } as AppSection["copilot"],
+  copilotSettings: SETTINGS_SECTIONS.copilot.project(DEFAULT_CONFIG),
   copilotSettingsStatus: NO_STATUS,
   copilotDirty: false,
-  meetingSettings: {
-    mode: "cloud",
-    cloudEnabled: false,
-    localModel: LOCAL_MEETING_MODEL_ID,
-  } as MeetingSettingsDraft,
+  meetingSettings: SETTINGS_SECTIONS.meeting.project(DEFAULT_CONFIG),
   meetingSettingsStatus: NO_STATUS,
   meetingDirty: false,
   meetingLocalModelStatus: { text: "Checking...", state: "missing" } as LocalModelUiStatus,
   meetingDownloadState: NO_DOWNLOAD,
-  hotkeysSettings: {
-    baseAssistantHotkey: "",
-    dictationLatchKey: "",
-    copilotLatchKey: "",
-  } as HotkeySettings,
+  hotkeysSettings: SETTINGS_SECTIONS.hotkeys.project(DEFAULT_CONFIG),
   hotkeysStatus: NO_STATUS,
   hotkeysDirty: false,
   hotkeyRecordingTarget: null as HotkeyRecordingTarget,
-  privacySettings: {
-    historyRetentionDays: 90,
-    persistAudio: true,
-    persistScreenshots: true,
-  } as AppSection["privacy"],
+  privacySettings: SETTINGS_SECTIONS.privacy.project(DEFAULT_CONFIG),
   privacyStatus: NO_STATUS,
   privacyDirty: false,
-  appSettings: {
-    theme: "system",
-    overlayOpacity: "1",
-    overlaySizeScale: "1.00",
-    overlayExcludeCapture: false,
-    overlayIdleQuickLineEnabled: true,
-    overlayIdleQuickLineSnoozedUntilMs: 0,
-    overlayPositionMode: "fixed",
-    playStartSound: true,
-    playStopSound: true,
-    muteSystemAudioOnHotkeyRecording: true,
-    microphonePermissionMode: "per_recording",
-    microphoneInputDeviceId: "",
-    launchAtLogin: false,
-    startMinimized: false,
-    onboardingFullscreenEnabled: false,
-  } as AppSettingsDraft,
+  appSettings: SETTINGS_SECTIONS.app.project(DEFAULT_CONFIG),
   appSettingsStatus: NO_STATUS,
   appSettingsDirty: false,
 };
@@ -189,7 +82,7 @@ export const useSettingsUiStore = create<SettingsUiState>(() => INITIAL);
 
 /** Where the store keeps a section's draft, its status line and whether it is to be saved. */
 export const SECTION_FIELDS = {
-  userContext: ["userContextProfile", "userContextStatus", "userContextDirty"],
+  profile: ["profileSettings", "profileStatus", "profileDirty"],
   cleanup: ["cleanupSettings", "cleanupStatus", "cleanupDirty"],
   output: ["outputSettings", "outputStatus", "outputDirty"],
   transcription: ["transcriptionSettings", "transcriptionSettingsStatus", "transcriptionDirty"],

@@ -83,7 +83,9 @@ export default function SettingsView({ onReplayTutorial, onMeetingHistory }: Set
               />
             </div>
           </div>
-          {isDirty && section && <SettingsSaveBar key={page} page={page} section={section} />}
+          {section && (
+            <SettingsSaveBar key={page} page={page} section={section} isDirty={isDirty} />
+          )}
         </div>
       </div>
       <Sheet open={isNavOpen} onOpenChange={setNavOpen}>

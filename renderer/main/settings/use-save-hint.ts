@@ -10,15 +10,23 @@ import {
   NO_SAVE_HINT,
   type SaveHint,
 } from "./local-models/local-model-save-hint.ts";
-import { isTooLong, TOO_LONG_MESSAGE } from "./long-text-limit.ts";
 import { meetingSection } from "./sections/meeting-section.ts";
 import { knowsLanguages, transcriptionSection } from "./sections/transcription-section.ts";
 import { type SettingsUiState, useSettingsUiStore } from "./settings-ui-store.ts";
+import {
+  findLongText,
+  findRuleFaults,
+  findRulesSurplus,
+  findWordsFault,
+  ruleFieldId,
+} from "./text-limits.ts";
 
 /** A hint, and where the user gets what a blocked save lacks. */
 interface PageSaveHint extends SaveHint {
   cardId?: string;
   actionId?: string;
+  /** Opens what hides the field. */
+  prepare?: () => void;
 }
 
 type Describe = (shown: SettingsUiState, saved: AppConfig) => PageSaveHint;
@@ -58,25 +66,38 @@ const describeMeetings: Describe = ({ meetingSettings, meetingLocalModelStatus }
   actionId: "meeting-download-btn",
 });
 
-/** Takes the texts by the ids of their fields. */
-const describeLongTexts =
-  (getTexts: (shown: SettingsUiState) => Record<string, string>): Describe =>
-  (shown) => {
-    const tooLong = Object.entries(getTexts(shown)).find(([, text]) => isTooLong(text));
-    if (!tooLong) return NO_SAVE_HINT;
-    return { text: TOO_LONG_MESSAGE, linkLabel: "", blocked: true, actionId: tooLong[0] };
-  };
+/** The first of the faults that the page shows, and the field where it is mended. */
+function blockFor(faults: readonly (readonly [fieldId: string, fault: string])[]): PageSaveHint {
+  const [actionId = "", text = ""] = faults.find(([, fault]) => fault) ?? [];
+  return text ? { text, linkLabel: "", blocked: true, actionId } : NO_SAVE_HINT;
+}
+
+const describeProfile: Describe = ({ profileSettings }) =>
+  blockFor([
+    ["user-context-background", findLongText(profileSettings.background)],
+    ["user-context-writingStyle", findLongText(profileSettings.writingStyle)],
+  ]);
+
+const describeCleanup: Describe = ({ cleanupSettings }) => {
+  const { vocabularyHints, otherInstructions, replaceRules } = cleanupSettings;
+  const hint = blockFor([
+    ["cleanup-custom-words", findWordsFault(vocabularyHints)],
+    ["cleanup-other-instructions", findLongText(otherInstructions)],
+    ["cleanup-add-rule", findRulesSurplus(replaceRules)],
+    ...replaceRules.flatMap((rule, index) =>
+      Object.entries(findRuleFaults(rule)).map(
+        ([field, fault]) => [ruleFieldId(index, field), fault] as const,
+      ),
+    ),
+  ]);
+  return { ...hint, prepare: () => useSettingsUiStore.setState({ cleanupRulesExpanded: true }) };
+};
 
 const DESCRIPTIONS: Partial<Record<SettingsSectionId, Describe>> = {
   transcription: describeDictation,
   meeting: describeMeetings,
-  "user-context": describeLongTexts(({ userContextProfile }) => ({
-    "user-context-background": userContextProfile.background,
-    "user-context-writingStyle": userContextProfile.writingStyle,
-  })),
-  "text-cleanup": describeLongTexts(({ cleanupSettings }) => ({
-    "cleanup-other-instructions": cleanupSettings.otherInstructions,
-  })),
+  "user-context": describeProfile,
+  "text-cleanup": describeCleanup,
 };
 
 export function useSaveHint(page: SettingsSectionId): PageSaveHint {

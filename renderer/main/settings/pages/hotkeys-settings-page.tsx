@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { type ReactNode, useEffect } from "react";
 import { SettingsCard } from "../../layout/settings-card.tsx";
 import { SettingsRow } from "../../layout/settings-row.tsx";
 import { StatusLine } from "../../layout/status-line.tsx";
@@ -6,20 +6,59 @@ import { HintText } from "../../layout/texts.tsx";
 import { deriveHotkeys } from "../../state/derived-hotkeys.ts";
 import { readKeysFor, stopHotkeyRecording, toggleHotkeyRecording } from "../hotkey-recording.ts";
 import { ResettablePage, type ResettablePageProps } from "../resettable-page.tsx";
-import { useSettingsUiStore } from "../settings-ui-store.ts";
+import { type HotkeyRecordingTarget, NO_STATUS, useSettingsUiStore } from "../settings-ui-store.ts";
 import { ShortcutField } from "../shortcut-field.tsx";
 import { useSettingsSection } from "../use-settings-section.ts";
 
-const EXTRA_KEY = { prompt: "Press key...", subject: "extra key" };
+interface ShortcutRowProps {
+  target: NonNullable<HotkeyRecordingTarget>;
+  title: string;
+  description: string;
+  shortcut: string;
+  prompt?: string;
+  subject?: string;
+  children?: ReactNode;
+}
+
+function ShortcutRow({
+  target,
+  title,
+  description,
+  shortcut,
+  prompt = "Press key...",
+  subject = "extra key",
+  children,
+}: ShortcutRowProps) {
+  const { status } = useSettingsSection("hotkeys");
+  const isRecording = useSettingsUiStore((store) => store.hotkeyRecordingTarget === target);
+  return (
+    <SettingsRow
+      title={title}
+      description={description}
+      control={
+        <ShortcutField
+          shortcut={shortcut}
+          isRecording={isRecording}
+          prompt={prompt}
+          subject={subject}
+          onEdit={() => toggleHotkeyRecording(target)}
+        />
+      }
+    >
+      <StatusLine {...(status.shortcut === target ? status : NO_STATUS)} />
+      {children}
+    </SettingsRow>
+  );
+}
 
 export function HotkeysSettingsPage(page: ResettablePageProps) {
   const { draft, status } = useSettingsSection("hotkeys");
   const target = useSettingsUiStore((store) => store.hotkeyRecordingTarget);
   const hotkeys = deriveHotkeys(draft);
   useEffect(() => (target ? readKeysFor(target) : undefined), [target]);
-  useEffect(() => {
-    if (!page.isActive) stopHotkeyRecording();
-  }, [page.isActive]);
+  // Also when other shortcuts arrive in the middle of it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: they end a recording
+  useEffect(() => stopHotkeyRecording, [page.isActive, draft]);
 
   return (
     <ResettablePage
@@ -32,46 +71,29 @@ export function HotkeysSettingsPage(page: ResettablePageProps) {
         title="Assistant gesture"
         description="Hold the base shortcut, then press one extra key to lock Dictation or Copilot"
       >
-        <SettingsRow
+        <ShortcutRow
+          target="baseAssistant"
           title="Push to talk"
           description="Hold to dictate"
-          control={
-            <ShortcutField
-              shortcut={hotkeys.baseAssistantHotkey}
-              isRecording={target === "baseAssistant"}
-              prompt="Press keys..."
-              subject="shortcut"
-              onEdit={() => toggleHotkeyRecording("baseAssistant")}
-            />
-          }
+          shortcut={hotkeys.baseAssistantHotkey}
+          prompt="Press keys..."
+          subject="shortcut"
         >
           <HintText>Tip: Press the hotkey twice to activate hands-free Dictation.</HintText>
-        </SettingsRow>
-        <SettingsRow
+        </ShortcutRow>
+        <ShortcutRow
+          target="dictationLatch"
           title="Hands-free Dictation"
           description="While holding the base shortcut, press this extra key to lock Dictation"
-          control={
-            <ShortcutField
-              {...EXTRA_KEY}
-              shortcut={hotkeys.dictationLatchHotkey}
-              isRecording={target === "dictationLatch"}
-              onEdit={() => toggleHotkeyRecording("dictationLatch")}
-            />
-          }
+          shortcut={hotkeys.dictationLatchHotkey}
         />
-        <SettingsRow
+        <ShortcutRow
+          target="copilotLatch"
           title="Hands-free Copilot"
           description="While holding the base shortcut, press this extra key to lock Copilot"
-          control={
-            <ShortcutField
-              {...EXTRA_KEY}
-              shortcut={hotkeys.copilotLatchHotkey}
-              isRecording={target === "copilotLatch"}
-              onEdit={() => toggleHotkeyRecording("copilotLatch")}
-            />
-          }
+          shortcut={hotkeys.copilotLatchHotkey}
         />
-        <StatusLine {...status} />
+        <StatusLine {...(status.shortcut ? NO_STATUS : status)} />
       </SettingsCard>
     </ResettablePage>
   );

@@ -1,8 +1,8 @@
 import type { UserContext } from "../../../../src/shared/settings/app-config.ts";
 import { Field } from "../../../ui/field.tsx";
 import { Textarea } from "../../../ui/textarea.tsx";
-import { isTooLong, TOO_LONG_MESSAGE } from "../long-text-limit.ts";
 import { ResettablePage, type ResettablePageProps } from "../resettable-page.tsx";
+import { findLongText } from "../text-limits.ts";
 import { useSettingsSection } from "../use-settings-section.ts";
 
 const FIELDS: readonly {
@@ -26,7 +26,7 @@ const FIELDS: readonly {
 ];
 
 export function ProfileSettingsPage(page: ResettablePageProps) {
-  const { draft, change } = useSettingsSection("userContext");
+  const { draft, change } = useSettingsSection("profile");
   return (
     <ResettablePage
       {...page}
@@ -36,15 +36,15 @@ export function ProfileSettingsPage(page: ResettablePageProps) {
     >
       {FIELDS.map(({ name, placeholder, ...field }) => {
         const id = `user-context-${name}`;
-        const error = isTooLong(draft[name]) ? { error: TOO_LONG_MESSAGE } : {};
+        const error = findLongText(draft[name]);
         return (
-          <Field key={name} htmlFor={id} {...field} {...error}>
+          <Field key={name} htmlFor={id} {...field} error={error}>
             <Textarea
               id={id}
               rows={5}
               placeholder={placeholder}
               aria-describedby={`${id}-hint`}
-              aria-invalid={isTooLong(draft[name])}
+              aria-invalid={error !== ""}
               value={draft[name]}
               onChange={({ target }) => change({ [name]: target.value })}
             />

@@ -2,15 +2,15 @@ import { Textarea } from "../../../ui/textarea.tsx";
 import { SettingsCard } from "../../layout/settings-card.tsx";
 import { SettingsRow } from "../../layout/settings-row.tsx";
 import { StatusLine } from "../../layout/status-line.tsx";
-import { TagInput } from "../../layout/tag-input.tsx";
-import { isTooLong, TOO_LONG_MESSAGE } from "../long-text-limit.ts";
+import { splitWords, TagInput } from "../../layout/tag-input.tsx";
 import { ReplaceRulesEditor } from "../replace-rules-editor.tsx";
 import { ResettablePage, type ResettablePageProps } from "../resettable-page.tsx";
+import { findLongText, findWordsFault } from "../text-limits.ts";
 import { useSettingsSection } from "../use-settings-section.ts";
 
 export function TextCleanupSettingsPage(page: ResettablePageProps) {
   const { draft, change } = useSettingsSection("cleanup");
-  const isLong = isTooLong(draft.otherInstructions);
+  const longText = findLongText(draft.otherInstructions);
   return (
     <ResettablePage
       {...page}
@@ -28,11 +28,12 @@ export function TextCleanupSettingsPage(page: ResettablePageProps) {
         >
           <TagInput
             id="cleanup-custom-words"
-            value={draft.vocabularyHintsText}
+            value={draft.vocabularyHints.join(", ")}
             affordanceText="+ Add custom word"
             helperText="Press Enter to add"
-            onChange={(vocabularyHintsText) => change({ vocabularyHintsText })}
+            onChange={(text) => change({ vocabularyHints: splitWords(text) })}
           />
+          <StatusLine message={findWordsFault(draft.vocabularyHints)} isError />
         </SettingsRow>
       </SettingsCard>
       <SettingsCard
@@ -44,11 +45,11 @@ export function TextCleanupSettingsPage(page: ResettablePageProps) {
           rows={5}
           aria-label="Other instructions"
           placeholder="e.g., Keep product names in title case and preserve markdown bullets."
-          aria-invalid={isLong}
+          aria-invalid={longText !== ""}
           value={draft.otherInstructions}
           onChange={({ target }) => change({ otherInstructions: target.value })}
         />
-        <StatusLine message={isLong ? TOO_LONG_MESSAGE : ""} isError />
+        <StatusLine message={longText} isError />
       </SettingsCard>
       <SettingsCard
         title="Replace rules"

@@ -6,12 +6,12 @@ import {
 import type { AppConfig } from "../../../../src/shared/settings/app-config.ts";
 import { applyThemeToDocument } from "../apply-theme.ts";
 import type { SettingsSection } from "../settings-section.ts";
-import type { AppSettingsDraft } from "../settings-ui-store.ts";
 
-function project({ app }: AppConfig): AppSettingsDraft {
+function project({ app }: AppConfig) {
   const { overlay, audioCues, microphone, startup } = app;
   return {
     theme: app.appearance.theme,
+    // Texts, so that a slider's 0.50 equals a stored 0.5.
     overlayOpacity: String(overlay.opacity),
     overlaySizeScale: getOverlayScaleForSize(overlay.size).toFixed(2),
     overlayExcludeCapture: overlay.excludeFromCapture,
@@ -29,10 +29,13 @@ function project({ app }: AppConfig): AppSettingsDraft {
   };
 }
 
+export type AppSettingsDraft = ReturnType<typeof project>;
+
 export const appSection: SettingsSection<AppSettingsDraft> = {
   project,
   normalize: (draft) => ({
     ...draft,
+    // Texts, so that a slider's 0.50 equals a stored 0.5.
     overlayOpacity: String(Number(draft.overlayOpacity) || 1),
     overlaySizeScale: (Number(draft.overlaySizeScale) || 1).toFixed(2),
   }),

@@ -1,11 +1,8 @@
 import { bridge } from "../../../../src/shared/ipc/page-bridge.ts";
-import type { CleanupReplaceRule } from "../../../../src/shared/settings/app-config.ts";
-import { normalizeVocabularyHints } from "../../../../src/shared/settings/cleanup-rules.ts";
+import type { AppConfig, CleanupReplaceRule } from "../../../../src/shared/settings/app-config.ts";
+import { matchWholeWords, readWholeWords } from "../../../../src/shared/settings/whole-words.ts";
 import type { SettingsSection } from "../settings-section.ts";
-import type { CleanupEditorDraft, CleanupEditorRow } from "../settings-ui-store.ts";
 
-const MAX_INSTRUCTIONS_CHARS = 2000;
-const WORD_EDGE = "\\b";
 const EN_DASH = "\u2013";
 const EM_DASH = "\u2014";
 /** Older settings hold both dashes as one class, or as escapes. */
@@ -15,21 +12,25 @@ const STORED_DASHES = new Map([
   ["\\u2014", [EM_DASH]],
 ]);
 
-const clampInstructions = (text: string) => text.trim().slice(0, MAX_INSTRUCTIONS_CHARS);
+export interface CleanupEditorRow {
+  /** As the user sees it, without the marks of whole words. */
+  pattern: string;
+  replace: string;
+  /** "gip" ignores case and keeps that of the replaced text. */
+  flags: "g" | "gi" | "gip";
+  wholeWord: boolean;
+}
 
 function toEditorReplaceRows(rule: CleanupReplaceRule): CleanupEditorRow[] {
   const { pattern, replace } = rule;
-  const wholeWord =
-    pattern.length > 2 * WORD_EDGE.length &&
-    pattern.startsWith(WORD_EDGE) &&
-    pattern.endsWith(WORD_EDGE);
-  const shown = wholeWord ? pattern.slice(WORD_EDGE.length, -WORD_EDGE.length) : pattern;
+  const source = readWholeWords(pattern);
+  const shown = source ?? pattern;
   const flags = rule.preserveCase ? "gip" : rule.flags === "gi" ? "gi" : "g";
   return (STORED_DASHES.get(shown) ?? [shown]).map((row) => ({
     pattern: row,
     replace,
     flags,
-    wholeWord,
+    wholeWord: source !== null,
   }));
 }
 
@@ -41,7 +42,7 @@ function dedupeDashRows(rows: readonly CleanupEditorRow[]): CleanupEditorRow[] {
   });
 }
 
-function toStoredRule({
+export function toStoredRule({
   pattern,
   replace,
   flags,
@@ -50,27 +51,30 @@ function toStoredRule({
   const source = pattern.trim();
   return {
     // A blank pattern between two word edges would match every edge.
-    pattern: wholeWord && source ? WORD_EDGE + source + WORD_EDGE : source,
+    pattern: wholeWord && source ? matchWholeWords(source) : source,
     replace,
     ...(flags === "gip" ? { flags: "gi", preserveCase: true } : { flags }),
   };
 }
 
-const parseWordListText = (text: string): string[] =>
-  normalizeVocabularyHints(text.split(/[\r\n,]+/));
+function project({ cleanupRules }: AppConfig) {
+  return {
+    vocabularyHints: cleanupRules.vocabularyHints,
+    otherInstructions: cleanupRules.otherInstructions,
+    replaceRules: dedupeDashRows(cleanupRules.replace.flatMap(toEditorReplaceRows)),
+  };
+}
+
+export type CleanupEditorDraft = ReturnType<typeof project>;
 
 export const cleanupSection: SettingsSection<CleanupEditorDraft> = {
-  project: ({ cleanupRules }) => ({
-    vocabularyHintsText: cleanupRules.vocabularyHints.join(", "),
-    otherInstructions: clampInstructions(cleanupRules.otherInstructions),
-    replaceRules: dedupeDashRows(cleanupRules.replace.flatMap(toEditorReplaceRows)),
-  }),
-  save: (draft, { cleanupRules }) =>
+  project,
+  save: ({ vocabularyHints, otherInstructions, replaceRules }, { cleanupRules }) =>
     bridge().saveCleanupRules({
       fillerWords: cleanupRules.fillerWords,
       fillerSoundPatterns: cleanupRules.fillerSoundPatterns,
-      otherInstructions: clampInstructions(draft.otherInstructions),
-      vocabularyHints: parseWordListText(draft.vocabularyHintsText),
-      replace: draft.replaceRules.map(toStoredRule),
+      otherInstructions,
+      vocabularyHints,
+      replace: replaceRules.map(toStoredRule),
     }),
 };

@@ -3,9 +3,6 @@ import type { AppSection } from "../../../../src/shared/settings/app-config.ts";
 import type { SettingsSection } from "../settings-section.ts";
 
 export const copilotSection: SettingsSection<AppSection["copilot"]> = {
-  project: ({ app: { copilot } }) => ({
-    includeScreenshot: copilot.includeScreenshot,
-    openChatByDefaultOnHotkey: copilot.openChatByDefaultOnHotkey,
-  }),
-  save: (draft) => bridge().saveConfig({ app: { copilot: draft } }),
+  project: ({ app }) => app.copilot,
+  save: (copilot) => bridge().saveConfig({ app: { copilot } }),
 };

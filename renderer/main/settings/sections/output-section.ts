@@ -3,9 +3,6 @@ import type { OutputSettings } from "../../../../src/shared/settings/app-config.
 import type { SettingsSection } from "../settings-section.ts";
 
 export const outputSection: SettingsSection<OutputSettings> = {
-  project: ({ output }) => ({
-    paste: output.paste !== false,
-    clipboard: output.clipboard !== false,
-  }),
-  save: (draft) => bridge().saveConfig({ output: draft }),
+  project: ({ output }) => output,
+  save: (output) => bridge().saveConfig({ output }),
 };

@@ -3,10 +3,6 @@ import type { AppSection } from "../../../../src/shared/settings/app-config.ts";
 import type { SettingsSection } from "../settings-section.ts";
 
 export const privacySection: SettingsSection<AppSection["privacy"]> = {
-  project: ({ app: { privacy } }) => ({
-    historyRetentionDays: privacy.historyRetentionDays,
-    persistAudio: privacy.persistAudio,
-    persistScreenshots: privacy.persistScreenshots,
-  }),
-  save: (draft) => bridge().saveConfig({ app: { privacy: draft } }),
+  project: ({ app }) => app.privacy,
+  save: (privacy) => bridge().saveConfig({ app: { privacy } }),
 };

@@ -1,4 +1,5 @@
 import { bridge } from "../../../../src/shared/ipc/page-bridge.ts";
+import type { AppConfig, ProcessingRoute } from "../../../../src/shared/settings/app-config.ts";
 import {
   normalizeWhisperLanguageHints,
   sanitizeWhisperLanguage,
@@ -9,12 +10,33 @@ import {
 } from "../../../../src/shared/settings/local-model-ids.ts";
 import { getRuntimeAuthState } from "../../state/runtime-state.ts";
 import type { SettingsSection } from "../settings-section.ts";
-import type { TranscriptionSettingsDraft } from "../settings-ui-store.ts";
 
 /** Whoever may not use the cloud dictates on this computer. */
-function allowedMode(mode: TranscriptionSettingsDraft["mode"]) {
+function allowedMode(mode: ProcessingRoute): ProcessingRoute {
   return getRuntimeAuthState().entitlements.cloudAccess ? mode : "local";
 }
+
+function project({
+  routing,
+  modes,
+  localTranscription,
+  localCleanup,
+  app: { overlay },
+}: AppConfig) {
+  const { improveWriting, transcription } = modes.transcription;
+  return {
+    mode: allowedMode(routing.transcription.mode),
+    transcriptionLanguage: transcription.language as string,
+    transcriptionLanguageHints: transcription.languageHints as string[],
+    localModel: localTranscription.model,
+    offlineCleanupModel: localCleanup.model,
+    improveWritingStartMode: improveWriting.startMode,
+    liveTranscriptPreviewMode: overlay.liveTranscriptPreviewMode,
+    liveTranscriptPreviewWidth: overlay.liveTranscriptPreviewWidth,
+  };
+}
+
+export type TranscriptionSettingsDraft = ReturnType<typeof project>;
 
 /** Whether the chosen model, once it is here, can write down the chosen languages. */
 export function knowsLanguages(draft: TranscriptionSettingsDraft): boolean {
@@ -32,16 +54,7 @@ async function checkLocalSetup(draft: TranscriptionSettingsDraft): Promise<void>
 }
 
 export const transcriptionSection: SettingsSection<TranscriptionSettingsDraft> = {
-  project: ({ routing, modes, localTranscription, localCleanup, app: { overlay } }) => ({
-    mode: allowedMode(routing.transcription.mode),
-    transcriptionLanguage: modes.transcription.transcription.language,
-    transcriptionLanguageHints: modes.transcription.transcription.languageHints,
-    localModel: localTranscription.model,
-    offlineCleanupModel: localCleanup.model,
-    improveWritingStartMode: modes.transcription.improveWriting.startMode,
-    liveTranscriptPreviewMode: overlay.liveTranscriptPreviewMode,
-    liveTranscriptPreviewWidth: overlay.liveTranscriptPreviewWidth,
-  }),
+  project,
   normalize: (draft) => ({
     ...draft,
     mode: allowedMode(draft.mode),

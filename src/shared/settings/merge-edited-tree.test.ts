@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { mergeEditedList } from "./merge-edited-list.ts";
+import { mergeEditedTree } from "./merge-edited-tree.ts";
 
 it.each([
   ["two additions", "ab", "abX", "abY", "abXY"],
@@ -12,5 +12,5 @@ it.each([
 ])("keeps both sides' %s", (_case, before, edited, now, merged) => {
   // Equal items are other objects when they come out of a file or over the wire.
   const list = (letters: string) => Array.from(letters, (pattern) => ({ pattern }));
-  expect(mergeEditedList(list(before), list(edited), list(now))).toEqual(list(merged));
+  expect(mergeEditedTree(list(before), list(edited), list(now))).toEqual(list(merged));
 });
