@@ -2,10 +2,20 @@ import { bridge } from "../../../../src/shared/ipc/page-bridge.ts";
 import {
   createOverlaySizeForScale,
   getOverlayScaleForSize,
+  normalizeOverlaySize,
 } from "../../../../src/shared/overlay/overlay-geometry.ts";
 import type { AppConfig } from "../../../../src/shared/settings/app-config.ts";
 import { applyThemeToDocument } from "../apply-theme.ts";
 import type { SettingsSection } from "../settings-section.ts";
+
+/** The tenth that gives this size, in whole pixels: whoever chose 120 % would find 122 %. */
+function readSizeScale(size: AppConfig["app"]["overlay"]["size"]): number {
+  const scale = getOverlayScaleForSize(size);
+  const tenth = Math.round(scale * 10) / 10;
+  return normalizeOverlaySize(createOverlaySizeForScale(tenth)).width === size.width
+    ? tenth
+    : scale;
+}
 
 function project({ app }: AppConfig) {
   const { overlay, audioCues, microphone, startup } = app;
@@ -13,7 +23,7 @@ function project({ app }: AppConfig) {
     theme: app.appearance.theme,
     // Texts, so that a slider's 0.50 equals a stored 0.5.
     overlayOpacity: String(overlay.opacity),
-    overlaySizeScale: getOverlayScaleForSize(overlay.size).toFixed(2),
+    overlaySizeScale: readSizeScale(overlay.size).toFixed(2),
     overlayExcludeCapture: overlay.excludeFromCapture,
     overlayIdleQuickLineEnabled: overlay.idleQuickLineEnabled,
     overlayIdleQuickLineSnoozedUntilMs: overlay.idleQuickLineSnoozedUntilMs,
