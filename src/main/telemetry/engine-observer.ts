@@ -8,7 +8,7 @@ import { errorMessage } from "../../shared/errors/error-message.ts";
 import { getUserFacingError } from "../../shared/errors/user-facing-error.ts";
 import type { AnalyticsClient } from "./analytics-client.ts";
 
-const MAX_REPORTED_SESSIONS = 50;
+const MAX_KNOWN_SESSIONS = 50;
 
 const TRIGGERS: Readonly<Record<string, string>> = {
   "native-global-hotkey": "hotkey",
@@ -75,16 +75,17 @@ export function createEngineAnalyticsObserver({
   analytics: Pick<AnalyticsClient, "capture" | "markActiveDay">;
   now?: () => number;
 }) {
-  const reported = new Set<string>();
-  let current: VoiceSessionView | null = null;
+  /** By id, since one may begin while the text of another is still on its way. Null once it ended. */
+  const sessions = new Map<string, VoiceSessionView | null>();
   let meetingStartedAtMs: number | null = null;
 
   function noteActive(active: VoiceSessionView): void {
-    if (active.sessionId === current?.sessionId) {
-      current = { ...current, ...active };
-      return;
-    }
-    current = { ...active };
+    const { sessionId } = active;
+    const known = sessions.get(sessionId);
+    if (known !== null) sessions.set(sessionId, { ...known, ...active });
+    if (known !== undefined) return;
+    const [oldest] = sessions.keys();
+    if (sessions.size > MAX_KNOWN_SESSIONS && oldest) sessions.delete(oldest);
     analytics.capture("recording_started", {
       mode: modeForSession(active),
       clean_up: active.intent === "rewrite",
@@ -133,14 +134,9 @@ export function createEngineAnalyticsObserver({
   }
 
   function noteTerminal(terminal: VoiceSessionTerminalResult): void {
-    const { sessionId } = terminal;
-    if (!current || !sessionId || reported.has(sessionId) || sessionId !== current.sessionId)
-      return;
-    reported.add(sessionId);
-    const [oldest] = reported;
-    if (reported.size > MAX_REPORTED_SESSIONS && oldest) reported.delete(oldest);
-    const session = current;
-    current = null;
+    const session = sessions.get(terminal.sessionId);
+    if (!session) return;
+    sessions.set(terminal.sessionId, null);
     reportEnd(session, terminal);
   }
 
@@ -166,7 +162,7 @@ export function createEngineAnalyticsObserver({
     if (typeof patch !== "object" || patch === null) return;
     try {
       if (patch.reset === true) {
-        current = null;
+        sessions.clear();
         meetingStartedAtMs = null;
       }
       if ("voiceSession" in patch) noteVoiceSession(patch.voiceSession);

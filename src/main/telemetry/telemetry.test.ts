@@ -96,21 +96,27 @@ it("reports each recording once, by how it ended", () => {
     },
     now: () => 13_000,
   });
-  const run = (sessionId: string, status: string, errorMessage: string) => {
-    const active = {
-      sessionId,
-      intent: "rewrite",
-      presentation: "paste-only",
-      trigger: { source: "native-global-hotkey" },
-      transport: "local",
-      startedAtMs: 1000,
-      stoppedAtMs: null,
-    };
-    const patch = (voiceSession: object) => ({ voiceSession }) as unknown as EngineStatePatch;
-    observer.onEngineStatePatch(patch({ active, terminal: null }));
-    const ended = patch({ active: null, terminal: { sessionId, status, errorMessage } });
-    observer.onEngineStatePatch(ended);
-    observer.onEngineStatePatch(ended);
+  const publish = (voiceSession: object) =>
+    observer.onEngineStatePatch({ voiceSession } as unknown as EngineStatePatch);
+  const begin = (sessionId: string) =>
+    publish({
+      active: {
+        sessionId,
+        intent: "rewrite",
+        presentation: "paste-only",
+        trigger: { source: "native-global-hotkey" },
+        transport: "local",
+        startedAtMs: 1000,
+        stoppedAtMs: null,
+      },
+      terminal: null,
+    });
+  const end = (sessionId: string, status: string, errorMessage: string) =>
+    publish({ active: null, terminal: { sessionId, status, errorMessage } });
+  const run = (...session: Parameters<typeof end>) => {
+    begin(session[0]);
+    end(...session);
+    end(...session);
     return events.splice(0).slice(1);
   };
   const start = { mode: "dictate", trigger: "hotkey" };
@@ -124,6 +130,18 @@ it("reports each recording once, by how it ended", () => {
     ["recording_too_short", start],
   ]);
   expect(run("c", "cancelled", "Recording canceled.")[0]?.[0]).toBe("recording_canceled");
+
+  // The next sentence begins before the text of the last one is there.
+  begin("d");
+  begin("e");
+  end("d", "success", "");
+  end("e", "cancelled", "No voice detected.");
+  expect(events.splice(0).map(([name]) => name)).toEqual([
+    "recording_started",
+    "recording_started",
+    "recording_finished",
+    "nothing_heard",
+  ]);
   const timeouts = [
     "Transcription timed out. Please try again.",
     "Transcription took too long and was canceled. Please try again.",
