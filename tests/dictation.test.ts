@@ -78,6 +78,18 @@ it.each([
   await waitFor("the pill to rest", async () => (await readShownPhases(run)).at(-1) === "idle");
 });
 
+it("stops listening when nobody would tell of the release any more", async () => {
+  const { cloud, desktop, tovrin } = run;
+  cloud.script.answerNext({ transcript: "Until then." });
+  await desktop.clearText();
+  await dictate(run, recording, () => {
+    const listener = tovrin.lines.findLast((line) => line.includes('"stage":"spawned"'));
+    process.kill(Number(listener?.match(/"pid":(\d+)/)?.[1]));
+  });
+  expect((await run.waitForText()).text).toBe("Until then.");
+  await waitFor("the pill to rest", async () => (await readShownPhases(run)).at(-1) === "idle");
+});
+
 it("keeps for the history what somebody said who was signed out meanwhile", async () => {
   const { desktop, tovrin } = run;
   await desktop.clearText();

@@ -49,15 +49,15 @@ it("answers a press that comes too early, and says once when presses arrive", ()
   expect(happened.slice(1)).toEqual(["ready", "sent", "not ready", "ready"]);
 });
 
-it("holds presses back after a sleep until the engine's page has answered", () => {
+it("holds presses back after a sleep until the engine's page has answered, but no release", () => {
   isLoading = false;
   reportPageReady("engine");
   reportPageReady("overlay");
   doubtPage("engine");
-  expect(trigger("down")).toBe(false);
+  expect([trigger("down"), trigger("up")]).toEqual([false, true]);
   reportPageReady("engine");
   expect(trigger("down")).toBe(true);
-  expect(happened).toEqual(["ready", "too early", "ready", "sent"]);
+  expect(happened).toEqual(["ready", "too early", "sent", "ready", "sent"]);
 });
 
 it("lets a recording end, but none start, while the overlay's page reloads", () => {

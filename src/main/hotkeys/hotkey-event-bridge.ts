@@ -47,12 +47,15 @@ export function reportDeadHotkeys(): void {
 
 const areBothReady = (): boolean => isPageReady("engine") && isPageReady("overlay");
 
-/** Nothing starts without the overlay; but a recording must end while the overlay's page reloads. */
+/**
+ * Nothing starts before both pages are ready. But a recording must end also while the overlay's page
+ * reloads, or while it is not sure yet that the engine's page has woken up with the computer.
+ */
 function isReadyFor({ phase, gesture }: HotkeyTriggerPayload): boolean {
   // One that was started with the mouse ends with a plain press.
   const endsRecording =
     phase === "up" || gesture.startsWith("stop-latched-") || hooks.isDictationRecording?.();
-  return endsRecording ? isPageReady("engine") : areBothReady();
+  return endsRecording || areBothReady();
 }
 
 function canEngineReceive(): boolean {

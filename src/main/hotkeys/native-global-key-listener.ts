@@ -47,6 +47,8 @@ export class NativeGlobalKeyListener extends EventEmitter<{
   keydown: [ListenerRecord];
   keyup: [ListenerRecord];
   error: [Error];
+  /** What is pressed and let go from now on until "ready", nobody will tell. */
+  lost: [];
   /** It has failed so often that hotkeys can be taken for dead. */
   failing: [];
 }> {
@@ -206,6 +208,7 @@ export class NativeGlobalKeyListener extends EventEmitter<{
 
   #scheduleRestart(): void {
     if (this.#stopping || this.#restartTimer) return;
+    this.emit("lost");
     this.#restartCount += 1;
     const isQuick = this.#restartCount <= MAX_QUICK_RESTARTS;
     const delayMs = isQuick ? RESTART_DELAY_MS : LATE_RESTART_DELAY_MS;

@@ -179,6 +179,28 @@ it.each([
   expect(sent.map(({ payload }) => `${payload.phase} ${payload.gesture}`)).toEqual(expected);
 });
 
+it.each([
+  ["held", PRESS, ["down hold-dictation", "up hold-dictation"]],
+  ["tapped", `${PRESS}100-Ctrl 100-Meta`, ["down hold-dictation", "up hold-dictation"]],
+  [
+    "pressed to stop",
+    `${LATCHED}5000+Ctrl 5000+Meta`,
+    ["down hold-dictation", "down latch-dictation", "down stop-latched-dictation"],
+  ],
+])(
+  "ends a recording whose hotkey is %s when its release will not be seen",
+  (_, script, expected) => {
+    for (const loss of ["lost", "ready"]) {
+      const { listener, sent, press } = startRegistrar();
+      press(script);
+      listener.emit(loss);
+      vi.advanceTimersByTime(1000);
+      expect(sent.map(({ payload }) => `${payload.phase} ${payload.gesture}`)).toEqual(expected);
+      vi.setSystemTime(START_MS);
+    }
+  },
+);
+
 it("starts nothing at one key when Windows has kept the release of the other to itself", () => {
   const { platform } = process;
   Object.defineProperty(process, "platform", { value: "win32" });

@@ -118,6 +118,7 @@ export function createNativeHotkeyRegistrar(
     next.on("keydown", ({ key }) => handleKeyDown(readKeyName(key)));
     next.on("keyup", ({ key }) => handleKeyUp(readKeyName(key)));
     next.on("error", (error) => logger.warn(`Native hotkey listener error: ${error.message}`));
+    next.on("lost", endGesture);
     next.on("ready", () => {
       resetInputState("listener-ready");
       sendChords();
@@ -130,6 +131,7 @@ export function createNativeHotkeyRegistrar(
   }
 
   function stop(): void {
+    endGesture();
     clearInterval(stuckKeyTimer ?? undefined);
     stuckKeyTimer = null;
     listener?.stop();
@@ -160,6 +162,7 @@ export function createNativeHotkeyRegistrar(
   }
 
   function resetInputState(reason = ""): void {
+    endGesture();
     forgetLatch();
     clearLatchedState(reason);
     forgetKeys();
@@ -338,6 +341,16 @@ export function createNativeHotkeyRegistrar(
     activeGesture.mode = mode;
     latchedMode = mode;
     send(`latch-${mode}`, "down", nowMs, { latchKey });
+  }
+
+  /** Before a press is forgotten: its release will not be seen, and the microphone would stay open. */
+  function endGesture(): void {
+    const nowMs = Date.now();
+    sendPendingStop(nowMs);
+    cancelTapStop();
+    if (activeGesture && !activeGesture.latched) {
+      endHold(activeGesture, activeGesture.releasedAtMs || nowMs);
+    }
   }
 
   function sendPendingStop(nowMs: number): void {
