@@ -122,9 +122,19 @@ it("calls a dictation that brought no text a failure, and keeps the good text of
   expect(
     await deliverHistoryRetryOutput({ item: good, result, config: DEFAULT_CONFIG }),
   ).toBeNull();
+});
 
-  await applyHistoryRetryResult(item, result);
-  expect(updateHistoryEntry).toHaveBeenCalledOnce();
+it.each([
+  ["an entry with a transcript", { originalText: "first words" }, "", false],
+  ["an entry with a transcript, for another one", { originalText: "first words" }, "others", false],
+  ["the reason of an entry without words", {}, "", false],
+  ["nothing, where it brings the first words", {}, "first words", true],
+])("a failed retry keeps %s", async (_, kept, heard, isWritten) => {
+  const result = await retry({ item: { ...item, mode: "dictation" } });
+  result.historyPayload.originalText = heard;
+  await applyHistoryRetryResult({ ...item, ...kept }, result);
+  const written = [7, { ...result.historyPayload, requestId: item.requestId }];
+  expect(updateHistoryEntry.mock.calls).toEqual(isWritten ? [written] : []);
 });
 
 it.each([

@@ -35,19 +35,59 @@ it("announces a saved request, also a failed one", async () => {
   expect(onUpdated).toHaveBeenCalledOnce();
 });
 
-it("warns, and announces nothing, when an entry is refused or cannot be sent", async () => {
-  const entry = buildHistoryEntryPayload({ requestId: "lost" });
-  saveHistoryEntry.mockResolvedValueOnce({ success: false, error: "Sign in to access history." });
-  await persistHistoryEntry(entry);
-  saveHistoryEntry.mockRejectedValueOnce(new Error("Malformed IPC payload."));
-  await persistHistoryEntry(entry);
-  const shown = showDesktopNotification.mock.calls as unknown as [{ message: string }][];
-  expect(shown.map(([{ message }]) => message)).toEqual([
+const readToasts = () =>
+  (showDesktopNotification.mock.calls as unknown as [{ message: string }][]).map(
+    ([{ message }]) => message,
+  );
+
+it("tells what can't be saved, and saves it with the next entry", async () => {
+  vi.useFakeTimers();
+  const build = (requestId: string, errorMessage = "") =>
+    buildHistoryEntryPayload({ requestId, errorMessage });
+  saveHistoryEntry.mockImplementation(async ({ requestId }) => {
+    if (requestId === "unsent") throw new Error("The controller is busy.");
+    return { success: false, error: "database or disk is full" };
+  });
+  for (const entry of [build("refused"), build("unsent"), build("failed", "x")]) {
+    const saving = persistHistoryEntry(entry);
+    await vi.runAllTimersAsync();
+    await saving;
+  }
+  // The failed request has a toast of its own.
+  expect(readToasts()).toEqual([
     "Failed to save this item to local history.",
     "Failed to persist local history entry.",
   ]);
-  expect(state.dictationLastRequestId).not.toBe("lost");
   expect(onUpdated).not.toHaveBeenCalled();
+
+  saveHistoryEntry.mockReset().mockResolvedValue({ success: true, id: 1 });
+  await persistHistoryEntry(build("next"));
+  const saved = saveHistoryEntry.mock.calls.map(([{ requestId }]) => requestId);
+  expect(saved).toEqual(["next", "refused", "unsent", "failed"]);
+  vi.useRealTimers();
+});
+
+it("says nothing of a lock that is soon gone", async () => {
+  vi.useFakeTimers();
+  saveHistoryEntry.mockResolvedValueOnce({ success: false, error: "database is locked" });
+  saveHistoryEntry.mockResolvedValue({ success: true, id: 1 });
+  const saving = persistHistoryEntry(buildHistoryEntryPayload());
+  await vi.runAllTimersAsync();
+  await saving;
+  expect(onUpdated).toHaveBeenCalledOnce();
+  expect(readToasts()).toEqual([]);
+  vi.useRealTimers();
+});
+
+it("forgets the oldest sound, and no text, when the disk stays full", async () => {
+  state.authState = signedOutAuthState();
+  saveHistoryEntry.mockResolvedValue({ success: false, error: "database or disk is full" });
+  const bytes = new Uint8Array(30 * 1024 * 1024);
+  const entries = Array.from({ length: 5 }, () => buildHistoryEntryPayload({ audio: { bytes } }));
+  for (const entry of entries) await persistHistoryEntry(entry);
+  expect(entries.map(({ audio }) => audio !== null)).toEqual([false, true, true, true, true]);
+  saveHistoryEntry.mockResolvedValue({ success: true, id: 1 });
+  await persistWaitingHistoryEntries();
 });
 
 it("saves what came after the sign-out once somebody is signed in again", async () => {

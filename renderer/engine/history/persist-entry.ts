@@ -15,40 +15,88 @@ import { setLastTranscriptionRequestId } from "../state/dictation-panel.ts";
 const TOAST_DURATION_MS = 3500;
 const TOAST_COOLDOWN_MS = 30_000;
 
-/** Of somebody who was signed out before it was saved: the history is closed until a sign-in. */
-const waiting: HistoryEntryPayload[] = [];
+/** Whatever is in the way may be gone by then: another program that holds the file, for one. */
+const SECOND_TRY_DELAY_MS = 2000;
+const MAX_WAITING_MEDIA_BYTES = 128 * 1024 * 1024;
 
-/** Saves a finished request. A failure is told once and changes nothing else. */
-export async function persistHistoryEntry(payload: HistoryEntryPayload): Promise<void> {
-  if (!bridge().saveHistoryEntry) return;
-  try {
-    const answer = await bridge().saveHistoryEntry(await withoutOversizedMedia(payload));
-    if (!answer?.success && !getRuntimeField("authState").isAuthenticated) {
-      waiting.push(payload);
-      return;
-    }
-    if (!answer?.success) {
-      console.error("Failed to save history entry:", answer?.error || "Unknown error.");
-      warn("Failed to save this item to local history.", "history:save_failed");
-      return;
-    }
-  } catch (error) {
-    console.error("Failed to persist history entry.", errorMessage(error));
-    warn("Failed to persist local history entry.", "history:persist_exception");
-    return;
-  }
-  setLastTranscriptionRequestId(payload.requestId);
-  emitHistoryRequestsUpdated();
+/**
+ * Not saved yet: the disk is full, or somebody was signed out, and the history is closed until a
+ * sign-in. In the order in which they were said.
+ */
+const waiting = new Set<HistoryEntryPayload>();
+const tries = new Map<HistoryEntryPayload, Promise<SaveFailure | null>>();
+
+interface SaveFailure {
+  message: string;
+  dedupeKey: string;
 }
 
-export function persistHistoryEntryInBackground(payload: HistoryEntryPayload): void {
-  persistHistoryEntry(payload).catch((error) => {
+/** Saves a finished request, now or later. Only what must wait for long is told, and only once. */
+export async function persistHistoryEntry(entry: HistoryEntryPayload): Promise<void> {
+  if (!bridge().saveHistoryEntry) return;
+  waiting.add(entry);
+  forgetOldestMedia();
+  if (!(await save(entry))) {
+    await persistWaitingHistoryEntries();
+    return;
+  }
+  if (!getRuntimeField("authState").isAuthenticated) return;
+  await new Promise((resolve) => setTimeout(resolve, SECOND_TRY_DELAY_MS));
+  const failure = waiting.has(entry) && (await save(entry));
+  // A request that failed has its own toast, which offers another try.
+  if (failure && entry.status !== "error") warn(failure);
+}
+
+export function persistHistoryEntryInBackground(entry: HistoryEntryPayload): void {
+  persistHistoryEntry(entry).catch((error) => {
     console.error("Background history persistence failed.", errorMessage(error));
   });
 }
 
-export function persistWaitingHistoryEntries(): void {
-  for (const payload of waiting.splice(0)) persistHistoryEntryInBackground(payload);
+/** Settles when each has been tried, also those that are on their way already. */
+export async function persistWaitingHistoryEntries(): Promise<void> {
+  await Promise.all([...waiting].map(save));
+}
+
+/** Never twice at the same time: the second one would be refused. */
+function save(entry: HistoryEntryPayload): Promise<SaveFailure | null> {
+  const running = tries.get(entry);
+  if (running) return running;
+  const attempt = trySaving(entry).finally(() => tries.delete(entry));
+  tries.set(entry, attempt);
+  return attempt;
+}
+
+async function trySaving(entry: HistoryEntryPayload): Promise<SaveFailure | null> {
+  try {
+    const answer = await bridge().saveHistoryEntry(await withoutOversizedMedia(entry));
+    if (!answer?.success) {
+      console.error("Failed to save history entry:", answer?.error || "Unknown error.");
+      return {
+        message: "Failed to save this item to local history.",
+        dedupeKey: "history:save_failed",
+      };
+    }
+  } catch (error) {
+    console.error("Failed to persist history entry.", errorMessage(error));
+    return {
+      message: "Failed to persist local history entry.",
+      dedupeKey: "history:persist_exception",
+    };
+  }
+  waiting.delete(entry);
+  setLastTranscriptionRequestId(entry.requestId);
+  emitHistoryRequestsUpdated();
+  return null;
+}
+
+/** A disk may be full all day. The texts weigh nothing, the sound would fill the memory too. */
+function forgetOldestMedia(): void {
+  let bytes = 0;
+  for (const entry of [...waiting].reverse()) {
+    bytes += (entry.audio?.bytes.length ?? 0) + (entry.screenshot?.bytes.length ?? 0);
+    if (bytes > MAX_WAITING_MEDIA_BYTES) Object.assign(entry, { audio: null, screenshot: null });
+  }
 }
 
 const isSmall = (bytes = 0) => bytes <= RICH_MEDIA_VALUE_LIMITS.maxBinaryBytes;
@@ -75,13 +123,12 @@ async function compress(audio: BinaryAttachment | null): Promise<BinaryAttachmen
   return encoded && fits(encoded) ? encoded : encodeOggOpusInPage(recording);
 }
 
-function warn(message: string, dedupeKey: string): void {
+function warn(failure: SaveFailure): void {
   showRuntimeToast({
+    ...failure,
     title: "History sync warning",
-    message,
     variant: "warning",
     durationMs: TOAST_DURATION_MS,
-    dedupeKey,
     cooldownMs: TOAST_COOLDOWN_MS,
   });
 }

@@ -131,7 +131,7 @@ export function normalizeText(value: unknown): string | null {
   return value === null || value === undefined ? null : String(value);
 }
 
-function normalizeJson(value: unknown): string | null {
+export function normalizeJson(value: unknown): string | null {
   if (typeof value === "string") return value;
   try {
     return value === null ? null : (JSON.stringify(value) ?? null);

@@ -27,6 +27,7 @@ import {
   buildRequestEntryRow,
   clampLimit,
   type Lenient,
+  normalizeJson,
   normalizeOffset,
   normalizeRowId,
   normalizeText,
@@ -34,10 +35,13 @@ import {
 } from "./history-rows.ts";
 import { ensureSchema } from "./history-schema.ts";
 import { inTransaction } from "./in-transaction.ts";
-import { deleteHistorySetAside } from "./unreadable-history.ts";
+import { deleteHistorySetAside, isUnreadable, setHistoryAside } from "./unreadable-history.ts";
 
 // Recordings are stored, and wiped, in large pieces, and a deletion gives its room back to the disk.
 const NEW_FILE_SETTINGS = "PRAGMA page_size = 8192; PRAGMA auto_vacuum = INCREMENTAL;";
+
+/** Another program, such as a backup, may hold the file for a moment. Hotkeys wait as long. */
+const LOCK_TIMEOUT_MS = 100;
 
 // Without secure_delete the text and audio of a removed request stay readable in the file.
 const CONNECTION_SETTINGS = `
@@ -120,16 +124,19 @@ const ACTIVITY_PAGE_SIZE = 200;
 /** Every finished request, saved meeting and meeting draft of this computer, in one SQLite file. */
 export class HistoryStore {
   readonly #path: string;
+  readonly #onStartedAnew: () => void;
   readonly #statements = new Map<string, StatementSync>();
   #open: { database: DatabaseSync; eraser: HistoryEraser } | null = null;
 
-  constructor(path: string) {
+  /** `onStartedAnew` is told when what was kept until now can't be read any more. */
+  constructor(path: string, onStartedAnew = () => {}) {
     this.#path = path;
+    this.#onStartedAnew = onStartedAnew;
   }
 
   init(): void {
     if (this.#open) return;
-    const database = new DatabaseSync(this.#path);
+    const database = new DatabaseSync(this.#path, { timeout: LOCK_TIMEOUT_MS });
     try {
       const isNew = database.prepare("PRAGMA page_count").get()?.page_count === 0;
       if (isNew) database.exec(NEW_FILE_SETTINGS);
@@ -150,6 +157,31 @@ export class HistoryStore {
       this.#open?.database.close();
       this.#open = null;
     }
+  }
+
+  /** A damaged file would keep every later word out of the history, so a new one takes its place. */
+  beginAnew(): void {
+    this.#statements.clear();
+    this.#open?.database.close();
+    this.#open = null;
+    setHistoryAside(this.#path);
+    this.init();
+    this.#onStartedAnew();
+  }
+
+  /** Damage may show only at a save: a file opens as long as its first pages are whole. */
+  #save<Result>(work: () => Result): Result {
+    try {
+      return work();
+    } catch (error) {
+      if (!isUnreadable(error)) throw error;
+      this.beginAnew();
+      return work();
+    }
+  }
+
+  #saveWhole(work: () => void): void {
+    this.#save(() => inTransaction(this.#requireOpen().database, work));
   }
 
   insertEntry(payload: HistoryEntryInput): number {
@@ -186,7 +218,9 @@ export class HistoryStore {
   }
 
   clearAllEntries(): number {
-    return this.#clear("request_runs");
+    const total = this.#clear("request_runs");
+    deleteHistorySetAside(this.#path);
+    return total;
   }
 
   /**
@@ -244,7 +278,7 @@ export class HistoryStore {
 
   upsertMeetingDraft(payload: Lenient<MeetingDraftPayload>): MeetingDraft {
     const row = buildMeetingDraftRow(payload);
-    inTransaction(this.#requireOpen().database, () => {
+    this.#saveWhole(() => {
       this.#upsertDraftRow(row);
       this.#change(
         "DELETE FROM meeting_draft_changes WHERE request_id = ?",
@@ -264,7 +298,10 @@ export class HistoryStore {
       kept_count: normalizeOffset(payload.keptCount),
       utterances_json: utterances_json ?? "[]",
     };
-    inTransaction(this.#requireOpen().database, () => {
+    this.#saveWhole(() => {
+      if (change.kept_count && !this.getMeetingDraft(String(row.request_id))) {
+        throw new Error("The beginning of this meeting draft is gone.");
+      }
       this.#upsertDraftRow(row);
       this.#change(insertSql("meeting_draft_changes", change), change);
     });
@@ -311,6 +348,25 @@ export class HistoryStore {
     return this.#requireOpen().eraser.eraseSome("meeting_drafts", "request_id = ?", id);
   }
 
+  /** For names that are given after the end. A meeting that was deleted meanwhile stays deleted. */
+  nameMeetingSpeakers(
+    requestId: string,
+    {
+      speakerNames,
+      finalText,
+    }: Lenient<Pick<MeetingFinalizePayload, "speakerNames" | "finalText">>,
+  ): void {
+    this.#change(
+      `UPDATE meeting_runs SET speaker_names_json = :speaker_names_json, final_text = :final_text
+       WHERE request_id = :request_id`,
+      {
+        request_id: normalizeText(requestId) ?? "",
+        speaker_names_json: normalizeJson(speakerNames),
+        final_text: normalizeText(finalText),
+      },
+    );
+  }
+
   /** Turns a draft into a saved meeting. Asked again, it answers the meeting that was saved first. */
   finalizeMeetingDraft(
     requestId: string,
@@ -325,6 +381,20 @@ export class HistoryStore {
       });
     }
     return this.getMeetingEntryByRequestId(requestId);
+  }
+
+  /** The last day, counted from 1970, on which this computer's clock was surely right. */
+  readLastKnownDay(): number {
+    const noted = this.#get<{ user_version: number }>("PRAGMA user_version")?.user_version;
+    if (noted) return noted;
+    const newest = this.#get<{ day: number | null }>(
+      "SELECT unixepoch(max(started_at)) / 86400 AS day FROM request_runs",
+    );
+    return newest?.day ?? Number.POSITIVE_INFINITY;
+  }
+
+  noteKnownDay(day: number): void {
+    this.#requireOpen().database.exec(`PRAGMA user_version = ${day}`);
   }
 
   /** Drafts of a meeting that may still be running stay. */
@@ -382,7 +452,8 @@ export class HistoryStore {
     const columns = Object.keys(row);
     const sql = `INSERT INTO ${table} (${columns.join(", ")})
       SELECT :${columns.join(", :")} WHERE :isRow`;
-    return Number(this.#writeAndForget(sql, { ...row, isRow: 1 }).lastInsertRowid);
+    const insert = () => this.#writeAndForget(sql, { ...row, isRow: 1 });
+    return Number(this.#save(insert).lastInsertRowid);
   }
 
   /**
@@ -409,9 +480,7 @@ export class HistoryStore {
   }
 
   #clear(table: string): number {
-    const total = this.#requireOpen().eraser.clear(table);
-    deleteHistorySetAside(this.#path);
-    return total;
+    return this.#requireOpen().eraser.clear(table);
   }
 }
 

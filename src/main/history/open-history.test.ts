@@ -1,8 +1,10 @@
 import {
   copyFileSync,
+  mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
+  rmdirSync,
   rmSync,
   writeFileSync,
 } from "node:fs";
@@ -48,9 +50,40 @@ it("keeps a damaged file with its log until the history is cleared, and begins a
   rmSync(folder, { recursive: true });
 });
 
-it("leaves a file alone that can't be opened for another reason", () => {
+it("notices damage at a save, too, and saves into a new file", async () => {
   vi.spyOn(console, "error").mockReturnValue();
-  const { store, error } = openHistory(tmpdir());
-  expect(store).toBeNull();
-  expect(error).toContain("unable to open");
+  const folder = mkdtempSync(path.join(tmpdir(), "tovrin-history-"));
+  const file = path.join(folder, "a.sqlite");
+  const earlier = new HistoryStore(file);
+  earlier.init();
+  for (let i = 0; i < 500; i += 1) earlier.insertEntry({ finalText: "words ".repeat(50) });
+  earlier.close();
+  // As a power cut leaves it: the first pages are whole.
+  const content = readFileSync(file);
+  writeFileSync(file, content.fill(0, content.length / 2));
+
+  const onStartedAnew = vi.fn();
+  const history = openHistory(file, onStartedAnew);
+  expect(history.error).toBeNull();
+  const id = history.store?.insertEntry({ finalText: "new words" });
+  expect(history.store?.getEntryById(id)?.finalText).toBe("new words");
+  await vi.waitFor(() => expect(onStartedAnew).toHaveBeenCalledOnce());
+  history.close();
+  rmSync(folder, { recursive: true });
+});
+
+it("leaves a file alone that can't be opened for another reason, and opens it once it can", () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  const folder = mkdtempSync(path.join(tmpdir(), "tovrin-history-"));
+  const file = path.join(folder, "a.sqlite");
+  mkdirSync(file);
+  const history = openHistory(file);
+  expect(history.store).toBeNull();
+  expect(history.error).toContain("unable to open");
+  rmdirSync(file);
+  expect(history.store?.listEntries().total).toBe(0);
+  expect(history.error).toBeNull();
+  history.close();
+  expect(() => history.store?.listEntries()).toThrow("not initialized");
+  rmSync(folder, { recursive: true });
 });

@@ -2,16 +2,25 @@ import fs from "node:fs";
 import path from "node:path";
 
 const UNREADABLE = ".unreadable-";
+/** SQLite's codes for a damaged file, and for one that is no database. */
+const UNREADABLE_CODES: readonly number[] = [11, 26];
+
+export function isUnreadable(error: unknown): boolean {
+  const { errcode } = error as { errcode?: unknown };
+  // Above the lowest byte an error says in which way the file is damaged.
+  return typeof errcode === "number" && UNREADABLE_CODES.includes(errcode & 0xff);
+}
 
 /** With its log, which a new database would take for its own. */
 export function setHistoryAside(file: string): void {
+  console.error("The history is damaged and begins anew.");
   const kept = `${file}${UNREADABLE}${Date.now()}`;
   for (const part of ["-wal", "-shm", ""]) {
     if (fs.existsSync(file + part)) fs.renameSync(file + part, kept + part);
   }
 }
 
-/** Whoever clears the history means this, too. */
+/** Whoever clears the requests means these, too. Nobody can pick the meetings out of the file. */
 export function deleteHistorySetAside(file: string): void {
   const folder = path.dirname(file);
   const prefix = path.basename(file) + UNREADABLE;

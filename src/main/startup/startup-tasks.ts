@@ -1,8 +1,10 @@
 import { RUNTIME_POLICY } from "../app/runtime-policy.ts";
 import { logStartup } from "../app/startup-log.ts";
+import { electronNetFetch } from "../cloud/cloud-fetch.ts";
 import { trustedRootsFor } from "../cloud/trusted-roots.ts";
 import { ensurePanelWindowWarm } from "../copilot-panel/panel-sessions.ts";
 import type { HistoryStore } from "../history/history-store.ts";
+import { pruneHistory } from "../history/prune-history.ts";
 import { localRealtimeWarmupCoordinator } from "../models/local-realtime-warmup.ts";
 import { systemAudioDucking } from "../native/system-audio-ducking.ts";
 import type { AccountPreferences } from "../settings/account-preferences.ts";
@@ -13,16 +15,9 @@ import {
   type StartupBackgroundCoordinator,
 } from "./background-coordinator.ts";
 
-const DAY_MS = 86_400_000;
-const RETENTION_DAYS: readonly number[] = [7, 30, 90];
-
-/** Any other retention setting keeps everything. */
-async function pruneHistoryAfterStartup(
-  historyStore: Pick<HistoryStore, "pruneOlderThan">,
-  days: number,
-): Promise<void> {
-  if (!RETENTION_DAYS.includes(days)) return;
-  await historyStore.pruneOlderThan(new Date(Date.now() - days * DAY_MS).toISOString());
+async function readServiceTimeMs(): Promise<number> {
+  const answer = await electronNetFetch(RUNTIME_POLICY.cloud.baseUrl, { method: "HEAD" });
+  return Date.parse(answer.headers.get("date") ?? "");
 }
 
 /** What waits until the first window stands and can be used. */
@@ -58,9 +53,10 @@ export function createStartupTasks({
         name: "history-prune",
         run: () =>
           historyStore &&
-          pruneHistoryAfterStartup(
+          pruneHistory(
             historyStore,
             liveSettings.getConfig().app.privacy.historyRetentionDays,
+            readServiceTimeMs,
           ),
       },
       {

@@ -18,21 +18,30 @@ export interface HistoryRetryStatus {
   isError: boolean;
 }
 
-type RetriedItem = Pick<HistoryListItem, "id" | "status" | "finalText">;
+type Texts = { finalText: string | null; originalText: string | null };
 
-/** Writes a retry's outcome over its entry, unless that would lose a good text to a failure. */
+const hasText = ({ finalText, originalText }: Texts) =>
+  `${finalText ?? ""}${originalText ?? ""}`.trim() !== "";
+
+/**
+ * Writes a retry's outcome over its entry. One that failed leaves it as it is, with what was
+ * understood the first time and why it went wrong, unless it brings the first words. Either way the
+ * next retry finds the entry under the same request id.
+ */
 export async function applyHistoryRetryResult(
-  item: RetriedItem,
+  item: Pick<HistoryListItem, "id" | "requestId"> & Texts,
   result: HistoryRetryResult,
 ): Promise<HistoryRetryApplied> {
   const itemId = Number(item.id);
   if (!Number.isFinite(itemId) || itemId <= 0) {
     throw new Error("Retry is unavailable: invalid history item.");
   }
-  const losesGoodText =
-    result.status === "error" && item.status !== "error" && !!item.finalText?.trim();
-  if (!losesGoodText) {
-    const answer = await bridge().updateHistoryEntry(itemId, result.historyPayload);
+  const hasFailed = result.status === "error";
+  const entry = hasFailed
+    ? { ...result.historyPayload, requestId: item.requestId }
+    : result.historyPayload;
+  if (!hasFailed || (hasText(entry) && !hasText(item))) {
+    const answer = await bridge().updateHistoryEntry(itemId, entry);
     if (!answer.success) throw new Error(answer.error || "Failed to update history entry.");
     if (!answer.updated) throw new Error("Failed to update history entry.");
   }

@@ -1,0 +1,84 @@
+import { execFile } from "node:child_process";
+import { mkdirSync, mkdtempSync, rmdirSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { promisify } from "node:util";
+import { afterEach, expect, it } from "vitest";
+import { CLOUD_PATHS } from "../src/shared/cloud/protocol.ts";
+import { type DictationRun, startDictation, useTransport } from "./harness/dictation.ts";
+import { clickIn, seeIn } from "./harness/look-and-click.ts";
+import { dictate, speakSentences } from "./harness/spoken-dictation.ts";
+import { waitFor } from "./harness/start-shell.ts";
+
+const SENTENCE = "the meeting starts at ten in the morning";
+const HISTORY = ".config/Tovrin-Desktop-Dev/history-v7.sqlite";
+
+const recording = speakSentences([SENTENCE]);
+const runCommand = promisify(execFile);
+let run: DictationRun;
+afterEach(() => run?.stop());
+
+const start = (home?: string) =>
+  startDictation({ sentence: SENTENCE, wav: recording.wav, ...(home ? { home } : {}) });
+
+/** Files can't grow any more, as on a full disk. */
+const fillDisk = () => limitFiles("0");
+const makeRoom = () => limitFiles("unlimited");
+const limitFiles = (bytes: string) =>
+  runCommand("prlimit", ["--pid", `${run.tovrin.process.pid}`, `--fsize=${bytes}:`]);
+
+function readStored(home = run.tovrin.home) {
+  const database = new DatabaseSync(join(home, HISTORY), { readOnly: true });
+  const columns = "final_text AS finalText, status, length(audio_blob) AS audioSize";
+  const rows = database.prepare(`SELECT ${columns} FROM request_runs ORDER BY id`).all();
+  database.close();
+  return rows as { finalText: string; status: string; audioSize: number }[];
+}
+
+async function say(inTheMiddle?: () => void): Promise<string> {
+  await run.desktop.clearText();
+  await dictate(run, recording, inTheMiddle);
+  return (await run.waitForText()).text;
+}
+
+const readOverlay = () => run.tovrin.inPage<string>("overlay", "document.body.innerText");
+
+it("saves what was said on a full disk as soon as there is room", async () => {
+  run = await start();
+  await useTransport(run, "batch");
+  const first = await say(() => void fillDisk());
+  await waitFor("the warning", async () => (await readOverlay()).includes("History sync warning"));
+  run.cloud.script.refuseNext({ path: CLOUD_PATHS.audio, status: 503, code: "unavailable" });
+  await dictate(run, recording);
+  await waitFor("the failure", async () => (await readOverlay()).includes("Retry"));
+  expect(readStored()).toEqual([]);
+
+  await makeRoom();
+  const third = await say();
+  await waitFor("every word", () => readStored().length === 3);
+  const texts = readStored().map(({ finalText }) => finalText);
+  expect(texts.toSorted()).toEqual(["", first, third]);
+  expect(readStored().every(({ audioSize }) => audioSize > 0)).toBe(true);
+});
+
+it("opens a history that something was in the way of, without a new start", async () => {
+  const home = mkdtempSync(join(tmpdir(), "tovrin-test-"));
+  mkdirSync(join(home, HISTORY), { recursive: true });
+  run = await start(home);
+  await clickIn(run.tovrin, "History");
+  await seeIn(run.tovrin, "The history's file can't be opened.");
+  rmdirSync(join(home, HISTORY));
+  await clickIn(run.tovrin, "Retry");
+  await seeIn(run.tovrin, "No history entries yet");
+  await seeIn(run.tovrin, await say());
+
+  const other = new DatabaseSync(join(home, HISTORY));
+  other.exec("BEGIN IMMEDIATE");
+  await say();
+  setTimeout(() => other.close(), 1000);
+  await waitFor("both", () => readStored().length === 2);
+  expect(await readOverlay()).not.toContain("History sync warning");
+  await run.stop();
+  rmSync(home, { recursive: true });
+});
