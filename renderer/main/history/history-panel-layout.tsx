@@ -79,7 +79,7 @@ function HistoryList<Item extends { id: number }>({
             ))}
           </div>
         ) : (
-          <ul className="grid gap-1 pb-2">
+          <ul className="grid grid-cols-1 gap-1 pb-2">
             {items.map((item) => (
               <HistoryListRow
                 key={item.id}
