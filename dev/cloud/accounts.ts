@@ -6,13 +6,13 @@ import {
   type SessionProfile,
   SIGN_IN_CALLBACK,
 } from "../../src/shared/cloud/protocol.ts";
+import type { Script } from "./scripted.ts";
+import { openToken, sealToken } from "./sealed-token.ts";
 import {
   type CloudSharedPreferences,
   DEFAULT_CLOUD_SHARED_PREFERENCES,
   type PreferencesWrite,
-} from "../../src/shared/settings/cloud-shared-preferences.ts";
-import type { Script } from "./scripted.ts";
-import { openToken, sealToken } from "./sealed-token.ts";
+} from "./stored-preferences.ts";
 
 type StoredPreferences = {
   version: number;

@@ -20,7 +20,6 @@ import {
   type V2StreamEvent,
 } from "../../src/shared/cloud/protocol.ts";
 import { errorMessage } from "../../src/shared/errors/error-message.ts";
-import { parsePreferencesWrite } from "../../src/shared/settings/cloud-shared-preferences.ts";
 import { callbackAddress, createAccounts, signInPage } from "./accounts.ts";
 import { answerEvents, type Question } from "./answer.ts";
 import { filmRoutes } from "./film.ts";
@@ -29,6 +28,7 @@ import { createRealtimeService, sleepUntil } from "./realtime.ts";
 import { startRecogniser } from "./recogniser.ts";
 import { Refusal } from "./refusal.ts";
 import { createScript } from "./scripted.ts";
+import { parsePreferencesWrite } from "./stored-preferences.ts";
 import { openSession, readSessionToken, taskOf } from "./voice-sessions.ts";
 
 export const SIGN_IN_PATH = "/desktop-auth/v2/sign-in";

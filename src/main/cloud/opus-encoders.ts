@@ -4,7 +4,7 @@ import type { WebContents } from "electron";
 import { toSafeByteBuffer } from "../../shared/ipc/safe-byte-buffer.ts";
 import { resolveFfmpegBinary } from "../audio-processing/ffmpeg-binary.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
-import { whenPageLeaves } from "./page-departure.ts";
+import { whenPageLeaves } from "../surfaces/page-departure.ts";
 
 type Encoder = {
   sessionId: string;

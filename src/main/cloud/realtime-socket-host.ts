@@ -8,7 +8,7 @@ import {
 } from "../../shared/cloud/protocol.ts";
 import type { RealtimeSocketEvent } from "../../shared/ipc/contract.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
-import { whenPageLeaves } from "./page-departure.ts";
+import { whenPageLeaves } from "../surfaces/page-departure.ts";
 import { trustedRootsFor } from "./trusted-roots.ts";
 
 type PageSockets = { sockets: Map<string, WebSocket>; stopWatching: () => void };

@@ -9,8 +9,8 @@ import {
   resolveCloudAuthHeaders,
 } from "../account/cloud-auth.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
-import { whenPageLeaves } from "../cloud/page-departure.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
+import { whenPageLeaves } from "../surfaces/page-departure.ts";
 import { inferMeetingSpeakerNames } from "./meeting-service.ts";
 import { SonioxMeetingSession } from "./soniox-meeting-session.ts";
 

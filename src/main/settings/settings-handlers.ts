@@ -19,9 +19,9 @@ import { simplemerge } from "../../shared/settings/simplemerge.ts";
 import { fieldsOf } from "../../shared/value-kinds.ts";
 import { denyFeature, getAuthState, hasEntitlement } from "../account/cloud-auth.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
-import { whenPageLeaves } from "../cloud/page-departure.ts";
 import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
+import { whenPageLeaves } from "../surfaces/page-departure.ts";
 import { persistConfigWithSharedSync, persistLocalConfig } from "./persist-settings.ts";
 import { buildAllSettingsResetPatch, buildSectionResetPatch } from "./settings-reset.ts";
 

@@ -1,26 +1,26 @@
-import { fieldsOf, isRecord } from "../value-kinds.ts";
-import type { SharedPreferences } from "./app-config.ts";
+import type { SharedPreferences } from "../../src/shared/settings/app-config.ts";
 import {
   cloneDefaultCleanupRules,
   MAX_REPLACE_RULES,
   MAX_VOCABULARY_HINT_CHARS,
   MAX_VOCABULARY_HINTS,
-} from "./cleanup-rules.ts";
-import { DEFAULT_CONFIG } from "./config-defaults.ts";
+} from "../../src/shared/settings/cleanup-rules.ts";
+import { DEFAULT_CONFIG } from "../../src/shared/settings/config-defaults.ts";
 import {
   REPLACE_RULE_FLAGS_MAX,
   REPLACE_RULE_TEXT_MAX,
   USER_CONTEXT_FIELD_MAX,
-} from "./config-normalize.ts";
-import { deepFreeze } from "./deep-freeze.ts";
+} from "../../src/shared/settings/config-normalize.ts";
+import { deepFreeze } from "../../src/shared/settings/deep-freeze.ts";
 import {
   normalizeWhisperLanguageHints,
   TRANSLATION_LANGUAGE_CODES,
   type TranslationLanguageCode,
   WHISPER_LANGUAGE_CODES,
   WHISPER_LANGUAGE_CODES_WITH_AUTO,
-} from "./languages.ts";
-import { getSharedPreferencesFromConfig } from "./shared-preferences.ts";
+} from "../../src/shared/settings/languages.ts";
+import { getSharedPreferencesFromConfig } from "../../src/shared/settings/shared-preferences.ts";
+import { fieldsOf, isRecord } from "../../src/shared/value-kinds.ts";
 
 /**
  * The account's preferences as the service stores them. Values out of bounds are refused there, not

@@ -1,10 +1,10 @@
 import { expect, it } from "vitest";
+import { getSharedPreferencesFromConfig } from "../../src/shared/settings/shared-preferences.ts";
+import { simplemerge } from "../../src/shared/settings/simplemerge.ts";
 import {
   DEFAULT_CLOUD_SHARED_PREFERENCES,
   parseCloudSharedPreferences,
-} from "./cloud-shared-preferences.ts";
-import { getSharedPreferencesFromConfig } from "./shared-preferences.ts";
-import { simplemerge } from "./simplemerge.ts";
+} from "./stored-preferences.ts";
 
 const long = (length: number) => `${"x ".repeat(length)}`;
 
