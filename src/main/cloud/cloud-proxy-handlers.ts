@@ -8,6 +8,7 @@ import { combineUrl } from "../../shared/cloud/service-address.ts";
 import { resolveCloudAuthHeaders } from "../account/cloud-auth.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
+import { whenPageLeaves } from "../surfaces/page-departure.ts";
 import { electronNetFetch } from "./cloud-fetch.ts";
 import { registerOpusEncoders } from "./opus-encoders.ts";
 
@@ -20,7 +21,7 @@ const HEADERS_OF_THE_CONTROLLER = ["authorization", "cookie", "host", "content-l
 export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   const uploads = new Map<string, AbortController>();
 
-  registry.handle("ai-audio-run", async (_sender, request) => {
+  registry.handle("ai-audio-run", async ({ sender: page }, request) => {
     const address = combineUrl(ctx.getRuntimePolicy().cloud.baseUrl, CLOUD_PATHS.audio);
     // The token goes along, so no page may choose where to.
     if (!URL.canParse(request.url) || new URL(request.url).href !== new URL(address).href) {
@@ -29,10 +30,12 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
     const upload = new AbortController();
     const requestId = request.requestId ?? "";
     if (requestId) uploads.set(requestId, upload);
+    const stopWatching = whenPageLeaves(page, () => upload.abort());
     try {
       await ctx.ensureFreshCloudAuth(AUTH_WAIT);
       return await send(ctx, address, request, upload.signal);
     } finally {
+      stopWatching();
       if (uploads.get(requestId) === upload) uploads.delete(requestId);
     }
   });

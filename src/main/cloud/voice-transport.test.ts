@@ -93,7 +93,10 @@ describe("an uploaded recording", () => {
     expect(authorization).toMatch(/^Bearer .+\..+\./);
   });
 
-  test("can be cancelled while the service is silent", async () => {
+  test.each([
+    ["its user cancels", () => shell.invoke("cloud-audio-cancel", requestId)],
+    ["its page is over", () => shell.page.emit("did-start-loading", {} as never)],
+  ])("ends when %s while the service is silent", async (_case, end) => {
     const upload = uploadOf(await openSession("batch"), wav, "audio/wav");
     cloud.script.silent = true;
     const answer = shell.invoke("ai-audio-run", upload);
@@ -101,7 +104,7 @@ describe("an uploaded recording", () => {
       expect(cloud.received.uploads.at(-1)?.metadata).toMatchObject({ requestId }),
     );
     cloud.script.silent = false;
-    expect(await shell.invoke("cloud-audio-cancel", requestId)).toEqual({ success: true });
+    await end();
     expect((await answer).transportError?.name).toBe("AbortError");
   });
 });
