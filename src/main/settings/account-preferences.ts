@@ -2,8 +2,14 @@ import { BrowserWindow } from "electron";
 import type { PublicAuthState } from "../../shared/cloud/account.ts";
 import { sanitizeDiagnosticText } from "../../shared/errors/diagnostic-text.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
+import type { AppConfig, SharedPreferences } from "../../shared/settings/app-config.ts";
+import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
 import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
-import { resetSharedPreferences } from "../../shared/settings/shared-preferences.ts";
+import {
+  applySharedPreferencesToConfig,
+  getSharedPreferencesFromConfig,
+} from "../../shared/settings/shared-preferences.ts";
+import { fieldsOf } from "../../shared/value-kinds.ts";
 import type { AuthManager } from "../account/auth-manager.ts";
 import type { ModelWarmupRequest } from "../app/handler-context.ts";
 import { logStartup } from "../app/startup-log.ts";
@@ -33,6 +39,30 @@ interface AccountPreferencesOptions {
   loadedFromDisk: boolean;
   identifyUser?: (userId: string, authState: PublicAuthState) => void;
   scheduleWarmup?: (request: ModelWarmupRequest) => void;
+}
+
+/**
+ * Puts the account's part aside and lays out what `userId` had here, or the defaults: whoever chose
+ * Local is not sent to the cloud because the service that keeps the settings doesn't answer.
+ */
+function handOverSettings(
+  { preferencesOwner: former, isLocalUntold: _, formerPreferences, ...config }: AppConfig,
+  userId: string,
+): AppConfig {
+  const had = new Map(
+    Object.entries(fieldsOf(formerPreferences) as Record<string, SharedPreferences>),
+  );
+  if (former) had.set(former, getSharedPreferencesFromConfig(config));
+  const own = had.get(userId);
+  had.delete(userId);
+  return {
+    ...applySharedPreferencesToConfig(
+      config,
+      own ?? getSharedPreferencesFromConfig(DEFAULT_CONFIG),
+    ),
+    ...(own && { preferencesOwner: userId }),
+    ...(had.size > 0 && { formerPreferences: Object.fromEntries(had) }),
+  };
 }
 
 export type AccountPreferences = ReturnType<typeof createAccountPreferences>;
@@ -67,9 +97,15 @@ export function createAccountPreferences({
     hasPulled = true;
     // Whoever saves right now must not find other settings, only because somebody looked.
     if (!changed && config.preferencesOwner === userId) return true;
-    const saved = saveConfig({ ...config, preferencesOwner: userId });
-    liveSettings.setActiveConfig(saved, { broadcast: changed });
-    if (changed) scheduleWarmup?.({ config: saved, reason: `${reason}-config-changed` });
+    const pulled = { ...config, preferencesOwner: userId };
+    try {
+      saveConfig(pulled);
+    } catch (error) {
+      // They hold for this run: the next save would put the defaults over the account's lists.
+      console.warn("The account's settings could not be written:", errorMessage(error));
+    }
+    liveSettings.setActiveConfig(pulled, { broadcast: changed });
+    if (changed) scheduleWarmup?.({ config: pulled, reason: `${reason}-config-changed` });
     return true;
   }
 
@@ -181,10 +217,8 @@ export function createAccountPreferences({
       accountId = userId;
       hasPulled = false;
       const config = liveSettings.getConfig();
-      // At a start the file may hold them already: who chose Local is not sent to the cloud until
-      // the service has answered.
       if (config.preferencesOwner !== userId) {
-        liveSettings.setActiveConfig(resetSharedPreferences(config), { broadcast: true });
+        liveSettings.setActiveConfig(handOverSettings(config, userId), { broadcast: true });
       }
     }
     sendToSurface("engine", "auth-state-changed", authState);

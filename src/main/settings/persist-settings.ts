@@ -1,5 +1,9 @@
+import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
+import { normalizeConfig } from "../../shared/settings/config-normalize.ts";
+import { mergeEditedTree } from "../../shared/settings/merge-edited-tree.ts";
 import { getSharedPreferencesFromConfig } from "../../shared/settings/shared-preferences.ts";
+import { simplemerge } from "../../shared/settings/simplemerge.ts";
 import {
   getAuthState,
   hasEntitlement,
@@ -43,10 +47,15 @@ async function pushWithAuthRetry(
   previous: AppConfig,
   userId: string,
 ): Promise<CloudSyncOutcome> {
+  // What the account was never told counts as a change, whichever way it went since.
+  const mode = next.routing.transcription.mode === "local" ? "cloud" : "local";
+  const previousCfg = previous.isLocalUntold
+    ? simplemerge(previous, { routing: { transcription: { mode } } })
+    : previous;
   const push = () =>
     syncSharedPreferencesWithCloud({
       cfg: next,
-      previousCfg: previous,
+      previousCfg,
       runtimePolicy: ctx.getRuntimePolicy(),
       authHeaders: resolveCloudAuthHeaders(ctx, "preferencesAccess"),
     });
@@ -56,30 +65,66 @@ async function pushWithAuthRetry(
   return refreshed?.isAuthenticated && refreshed.userId === userId ? push() : outcome;
 }
 
+function requireUser(ctx: IpcHandlerContext, userId: string): void {
+  if (getAuthState(ctx).userId !== userId) throw new Error("Account changed while saving.");
+}
+
 /**
  * The cloud comes first: when it refuses, neither the file nor the live settings change. While the
  * service answers, another writer may replace the live tree; then this save gives way.
  */
 async function persistSharedConfig(
   ctx: IpcHandlerContext,
-  next: AppConfig,
-  previous: AppConfig,
+  edited: AppConfig,
+  editedFrom: AppConfig,
+  userId: string,
   options?: SetConfigOptions,
 ): Promise<PersistedSettings> {
-  if (!hasEntitlement(ctx, "preferencesAccess")) {
-    throw new Error("User is not authenticated for cloud preferences.");
-  }
-  const { userId } = getAuthState(ctx);
-  if (!userId) throw new Error("Sign in to save cloud preferences.");
-
+  // After a start without a network there is no token yet.
+  await ctx.ensureFreshCloudAuth();
   await ctx.ensureSharedPreferencesPulled?.();
-  if (ctx.getConfig() !== previous) throw new Error(SETTINGS_CHANGED);
+  requireUser(ctx, userId);
+  const previous = ctx.getConfig();
+  const next =
+    previous === editedFrom
+      ? edited
+      : normalizeConfig(mergeEditedTree(editedFrom, edited, previous));
   const outcome = await pushWithAuthRetry(ctx, next, previous, userId);
   if (!outcome.success) throw new Error(outcome.reason);
-  if (getAuthState(ctx).userId !== userId) throw new Error("Account changed while saving.");
+  requireUser(ctx, userId);
   if (ctx.getConfig() !== previous) throw new Error(SETTINGS_CHANGED);
-  const saved = persistLocalConfig(ctx, { ...outcome.config, preferencesOwner: userId }, options);
+  const { isLocalUntold: _told, ...config } = outcome.config;
+  const saved = persistLocalConfig(ctx, { ...config, preferencesOwner: userId }, options);
   return { saved, cloudSync: { ...outcome, config: saved } };
+}
+
+const isLocal = ({ routing }: AppConfig) => routing.transcription.mode === "local";
+
+/** Whoever wants to be heard by this computer alone waits for nobody, least of all for the cloud. */
+async function persistChoiceOfLocal(
+  ctx: IpcHandlerContext,
+  next: AppConfig,
+  previous: AppConfig,
+  userId: string,
+  options?: SetConfigOptions,
+): Promise<PersistedSettings> {
+  const choice = { preferencesOwner: userId, isLocalUntold: true };
+  const { routing } = next;
+  const chosen = {
+    ...previous,
+    routing: { ...previous.routing, transcription: routing.transcription },
+  };
+  if (haveSharedPreferencesChanged(chosen, next)) {
+    const saved = persistLocalConfig(ctx, { ...chosen, ...choice }, { broadcast: true });
+    return persistSharedConfig(ctx, { ...next, ...choice }, saved, userId, options);
+  }
+  const saved = persistLocalConfig(ctx, { ...next, ...choice }, options);
+  try {
+    return await persistSharedConfig(ctx, saved, saved, userId);
+  } catch (error) {
+    const cloudSync = { skipped: true, reason: errorMessage(error) } as const;
+    return { saved: ctx.getConfig(), cloudSync };
+  }
 }
 
 /** Throws with the reason when the account's part changed and the cloud did not take it. */
@@ -89,9 +134,15 @@ export async function persistConfigWithSharedSync(
   options?: SetConfigOptions,
 ): Promise<PersistedSettings> {
   const previous = ctx.getConfig();
-  if (haveSharedPreferencesChanged(previous, next)) {
-    return persistSharedConfig(ctx, next, previous, options);
+  if (!haveSharedPreferencesChanged(previous, next)) {
+    const cloudSync = { skipped: true, reason: "Shared preferences unchanged." } as const;
+    return { saved: persistLocalConfig(ctx, next, options), cloudSync };
   }
-  const cloudSync = { skipped: true, reason: "Shared preferences unchanged." } as const;
-  return { saved: persistLocalConfig(ctx, next, options), cloudSync };
+  if (!hasEntitlement(ctx, "preferencesAccess")) {
+    throw new Error("User is not authenticated for cloud preferences.");
+  }
+  const { userId } = getAuthState(ctx);
+  if (!userId) throw new Error("Sign in to save cloud preferences.");
+  const persist = isLocal(next) && !isLocal(previous) ? persistChoiceOfLocal : persistSharedConfig;
+  return persist(ctx, next, previous, userId, options);
 }

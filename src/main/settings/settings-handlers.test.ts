@@ -1,5 +1,5 @@
 import { EventEmitter } from "node:events";
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -81,6 +81,7 @@ let service: ReturnType<typeof createPreferencesService>["service"];
 let live: LiveSettings;
 let account: AccountPreferences;
 let authState: PublicAuthState;
+let hasToken: boolean;
 let policy: RuntimePolicy;
 let ctx: IpcHandlerContext;
 let sent: unknown[][];
@@ -112,7 +113,7 @@ function signIn(userId: string): void {
 
 /** The controller's side, as a start builds it from the file. */
 function start(): void {
-  const getCloudAuthHeaders = () => ({ Authorization: "Bearer token" });
+  const getCloudAuthHeaders = () => (hasToken ? { Authorization: "Bearer token" } : {});
   const renewToken = async () => {
     service.isTokenExpired = false;
     return authState;
@@ -139,6 +140,9 @@ function start(): void {
     getAuthState: () => authState,
     getCloudAuthHeaders,
     refreshAuth: renewToken,
+    ensureFreshCloudAuth: async () => {
+      hasToken = true;
+    },
     scheduleLocalModelWarmup,
     publishVoiceCapability,
     ensureSharedPreferencesPulled: account.ensureSharedPreferencesPulled,
@@ -157,6 +161,7 @@ beforeEach(async () => {
   const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   policy = { cloud: { baseUrl, endpoints: { preferences: "/v1/preferences" } } } as RuntimePolicy;
 
+  hasToken = true;
   saveConfig(DEFAULT_CONFIG);
   sent = [];
   payloads = [];
@@ -205,19 +210,35 @@ describe("saving settings", () => {
       call("save-cleanup-rules", {
         vocabularyHints: [...liveConfig().cleanupRules.vocabularyHints, hint],
       });
-    expect(await add("Byron")).toEqual({
-      success: false,
-      error: "Settings changed while saving. Refresh and try again.",
-    });
-    expect(service.writes).toEqual([]);
-    expect(await add("Byron")).toMatchObject({ vocabularyHints: ["Ada", "Lovelace", "Byron"] });
-    expect(hintsOf(service.preferences)).toEqual(["Ada", "Lovelace", "Byron"]);
+    expect(await add("Byron")).toMatchObject({ vocabularyHints: ["Byron", "Ada", "Lovelace"] });
+    expect(hintsOf(service.preferences)).toEqual(["Byron", "Ada", "Lovelace"]);
     expect(service.preferences.modes).toMatchObject({ translation: { targetLanguages: ["fr"] } });
+  });
 
-    service.writes.length = 0;
-    signIn("eve");
-    expect(await add("Byron")).toMatchObject({ success: false });
-    expect(service.writes).toEqual([]);
+  it("keeps what another computer added to a list, and takes away only what was removed", async () => {
+    await account.syncSharedPreferencesAfterAuth();
+    const { cleanupRules } = service.preferences;
+    service.preferences = {
+      ...service.preferences,
+      cleanupRules: {
+        ...(cleanupRules as object),
+        vocabularyHints: ["Ada", "Lovelace", "Babbage"],
+      },
+    };
+    await call("save-cleanup-rules", { vocabularyHints: ["Lovelace", "Byron"] });
+    expect(hintsOf(service.preferences)).toEqual(["Lovelace", "Byron", "Babbage"]);
+    expect(liveConfig().cleanupRules.vocabularyHints).toEqual(["Lovelace", "Byron", "Babbage"]);
+  });
+
+  it("holds the account's settings also when they can't be written to the disk", async () => {
+    vi.spyOn(console, "warn").mockReturnValue();
+    const blocked = path.join(shell.folder, "config.json.tmp");
+    mkdirSync(blocked);
+    await account.syncSharedPreferencesAfterAuth();
+    rmSync(blocked, { recursive: true, force: true });
+    const hints = [...liveConfig().cleanupRules.vocabularyHints, "Byron"];
+    await call("save-cleanup-rules", { vocabularyHints: hints });
+    expect(hintsOf(service.preferences)).toEqual(["Ada", "Lovelace", "Byron"]);
   });
 
   it("asks for the right that each save needs", async () => {
@@ -308,6 +329,11 @@ describe("saving settings", () => {
     service.isTokenExpired = true;
     expect(await call("save-config", withHints("x"))).toMatchObject({ success: true });
     expect(hintsOf(service.preferences)).toEqual(["x"]);
+  });
+
+  it("fetches the token that a start without a network lacks", async () => {
+    hasToken = false;
+    expect(await call("save-config", withHints("x"))).toMatchObject({ success: true });
   });
 
   it("leaves the pill where it was dragged meanwhile", async () => {
@@ -408,16 +434,64 @@ describe("the live settings", () => {
     start();
     signIn("ada");
     expect(liveConfig().cleanupRules.vocabularyHints).toEqual(["Ada", "Lovelace"]);
+    // Others sign in and out, and something is saved meanwhile.
     signIn("");
-    signIn("ada");
-    expect(liveConfig().cleanupRules).toEqual(DEFAULT_CONFIG.cleanupRules);
-
+    await call("save-config", { app: { audioCues: { start: true } } });
     start();
     signIn("eve");
     expect(liveConfig().routing.transcription.mode).toBe("cloud");
+    expect(liveConfig().cleanupRules).toEqual(DEFAULT_CONFIG.cleanupRules);
+    await call("save-config", { app: { audioCues: { start: false } } });
     start();
     signIn("");
     expect(liveConfig().routing.transcription.mode).toBe("cloud");
+    signIn("ada");
+    expect(liveConfig().routing.transcription.mode).toBe("local");
+    expect(liveConfig().cleanupRules.vocabularyHints).toEqual(["Ada", "Lovelace"]);
+  });
+
+  it("become Local at once without a network, and Cloud by the user's hand alone", async () => {
+    const route = (mode: string) => ({ routing: { transcription: { mode } } });
+    await account.syncSharedPreferencesAfterAuth();
+    service.gatewayPage = "<title>Accept the terms of this network</title>";
+    vi.spyOn(console, "warn").mockReturnValue();
+    const form = { mode: "local", transcriptionLanguage: "en" };
+    expect(await call("save-audio-transcription-settings", form)).toMatchObject({
+      success: true,
+      config: route("local"),
+    });
+    expect(await call("save-config", route("cloud"))).toMatchObject({ success: false });
+    start();
+    signIn("ada");
+    expect(liveConfig()).toMatchObject(route("local"));
+
+    // The account still says Cloud, and learns of the choice with the next save.
+    service.gatewayPage = "";
+    await account.syncSharedPreferencesAfterAuth();
+    expect(liveConfig()).toMatchObject(route("local"));
+    expect(service.preferences).toMatchObject(route("cloud"));
+    await call("save-config", withHints("x"));
+    expect(service.preferences).toMatchObject(route("local"));
+
+    // Another computer goes back to Cloud. This one doesn't, and doesn't tell that one either.
+    service.preferences = { ...service.preferences, ...route("cloud") };
+    await account.syncSharedPreferencesAfterAuth();
+    await call("save-config", withHints("y"));
+    expect(liveConfig()).toMatchObject(route("local"));
+    expect(service.preferences).toMatchObject(route("cloud"));
+    await call("save-config", route("cloud"));
+    expect(liveConfig()).toMatchObject(route("cloud"));
+  });
+
+  it("take the choice of Local also when the rest of a form has to wait for the network", async () => {
+    await account.syncSharedPreferencesAfterAuth();
+    service.gatewayPage = "<title>Accept the terms of this network</title>";
+    vi.spyOn(console, "warn").mockReturnValue();
+    const form = { mode: "local", transcriptionLanguage: "de" };
+    expect(await call("save-audio-transcription-settings", form)).toMatchObject({ success: false });
+    expect(loadConfig().config.routing.transcription.mode).toBe("local");
+    expect(liveConfig().modes.transcription.transcription.language).toBe("en");
+    expect(sent).toContainEqual(["main", "config-state-changed"]);
   });
 
   it("reach the pages whatever a later version has stored beside them", async () => {

@@ -3,6 +3,7 @@ import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import { normalizeConfig } from "../../shared/settings/config-normalize.ts";
 import { describeJsonError } from "../../shared/settings/json-error.ts";
+import { mergeEditedTree } from "../../shared/settings/merge-edited-tree.ts";
 import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
 import {
   applySharedPreferencesToConfig,
@@ -88,22 +89,19 @@ async function ask(
 
 const fetchCopy = (service: Service) => ask(service, "fetch", { method: "GET" });
 
-/** What turns `previous` into `next`, or undefined when they are equal. Lists travel whole. */
-function changedPreferences(previous: unknown, next: unknown): unknown {
-  if (JSON.stringify(previous) === JSON.stringify(next)) return undefined;
-  if (!isRecord(previous) || !isRecord(next)) return next;
-  const patch: Fields = {};
-  for (const [key, value] of Object.entries(next)) {
-    const change = changedPreferences(previous[key], value);
-    if (change !== undefined) patch[key] = change;
-  }
-  return patch;
+/** Another computer's choice of Cloud must not send a voice there that is to stay on this one. */
+function applyAccountCopy(config: AppConfig, { preferences }: AccountCopy): AppConfig {
+  const merged = applySharedPreferencesToConfig(config, preferences);
+  const { transcription } = config.routing;
+  return transcription.mode === "local"
+    ? simplemerge(merged, { routing: { transcription } })
+    : merged;
 }
 
 async function pull(config: AppConfig, service: Service): Promise<CloudSyncOutcome> {
   const read = await fetchCopy(service);
   if (!read.success) return read;
-  const merged = applySharedPreferencesToConfig(config, read.copy.preferences);
+  const merged = applyAccountCopy(config, read.copy);
   const changed = JSON.stringify(merged) !== JSON.stringify(config);
   return { success: true, changed, config: merged };
 }
@@ -113,15 +111,14 @@ async function push(
   previous: AppConfig,
   service: Service,
 ): Promise<CloudSyncOutcome> {
-  const patch = changedPreferences(
-    getSharedPreferencesFromConfig(previous),
-    getSharedPreferencesFromConfig(config),
-  );
-  if (patch === undefined) return { success: true, changed: false, config };
-
+  const before = getSharedPreferencesFromConfig(previous);
+  const edited = getSharedPreferencesFromConfig(config);
+  if (JSON.stringify(before) === JSON.stringify(edited)) {
+    return { success: true, changed: false, config };
+  }
   // What only another computer changed keeps the account's value.
   const write = ({ version, preferences }: AccountCopy) => {
-    const next = simplemerge(preferences as unknown, patch);
+    const next = mergeEditedTree<unknown>(before, edited, preferences);
     const body = JSON.stringify({ expectedVersion: version, preferences: next });
     return ask(service, "push", { method: "PUT", body });
   };
@@ -130,7 +127,7 @@ async function push(
   let written = await write(read.copy);
   if (!written.success && written.copy) written = await write(written.copy);
   if (!written.success) return written;
-  const merged = applySharedPreferencesToConfig(config, written.copy.preferences);
+  const merged = applyAccountCopy(config, written.copy);
   return { success: true, changed: true, config: merged };
 }
 

@@ -81,6 +81,10 @@ export type AppConfig = {
   userContext: UserContext;
   /** Whose values the account's part of the settings holds; absent while it holds the defaults. */
   preferencesOwner?: string;
+  /** Local was chosen while the account could not be told. The next save that reaches it does. */
+  isLocalUntold?: boolean;
+  /** What accounts that are not signed in now have had here, by their user ids. */
+  formerPreferences?: Record<string, SharedPreferences>;
 };
 
 /** The part of the settings that follows the account to its other computers. */

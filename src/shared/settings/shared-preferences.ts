@@ -1,6 +1,5 @@
 import { fieldsOf } from "../value-kinds.ts";
 import type { AppConfig, SharedPreferences } from "./app-config.ts";
-import { DEFAULT_CONFIG } from "./config-defaults.ts";
 import { normalizeConfig } from "./config-normalize.ts";
 import { simplemerge } from "./simplemerge.ts";
 
@@ -28,12 +27,4 @@ export function applySharedPreferencesToConfig(config: unknown, shared: unknown)
   };
   const merged = simplemerge(normalizeConfig(config), patch);
   return normalizeConfig(merged);
-}
-
-/** What the settings hold until the account's own values have been pulled. */
-export function resetSharedPreferences({
-  preferencesOwner: _former,
-  ...config
-}: AppConfig): AppConfig {
-  return applySharedPreferencesToConfig(config, getSharedPreferencesFromConfig(DEFAULT_CONFIG));
 }
