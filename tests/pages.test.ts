@@ -42,6 +42,13 @@ it("opens all five pages, and finds each of them healthy", async () => {
   expect(tovrin.lines.filter((line) => line.includes("Content Security Policy"))).toEqual([]);
 });
 
+it("brings its font along to every page that shows text", async () => {
+  const load = `document.fonts.load("500 14px Inter").then(([face]) => face?.status)`;
+  for (const surface of RENDERER_SURFACES.filter((name) => name !== "engine")) {
+    expect(await tovrin.inPage(surface, load)).toBe("loaded");
+  }
+});
+
 it("finds the cue sounds where the engine looks for them", async () => {
   const duration = await tovrin.inPage(
     "engine",

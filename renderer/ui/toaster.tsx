@@ -4,10 +4,10 @@ import { Toaster as Host } from "sonner";
 export default function Toaster() {
   return (
     <Host
-      position="top-center"
+      // Whatever stays must hide neither a page's title nor the bar that saves its settings.
+      position="bottom-right"
       closeButton
-      // Below the tabs, which are wanted meanwhile.
-      offset={92}
+      offset={{ right: 24, bottom: 84 }}
       className="[--width:420px]! font-sans!"
       toastOptions={{
         unstyled: true,

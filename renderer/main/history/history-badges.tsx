@@ -18,7 +18,7 @@ export function HistoryModeBadge({ mode = "transcription" }: { mode?: string | u
   const word = mode.toLowerCase();
   return (
     <Badge variant="secondary" className={classNames("capitalize", MODE_COLOURS[word])}>
-      {word}
+      {word.replace("-", " ")}
     </Badge>
   );
 }
