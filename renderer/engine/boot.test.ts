@@ -87,7 +87,7 @@ describe("engine page", () => {
   });
 
   it("sends one message for everything that changes together", async () => {
-    recordingLifecycle.begin(new AbortController());
+    recordingLifecycle.begin({ controller: new AbortController(), stopIntent: "process" });
     recordingLifecycle.markRecording();
     await Promise.resolve();
     engine.said.length = 0;

@@ -99,6 +99,8 @@ async function startEngine(seed: number) {
     config: DEFAULT_CONFIG,
     isRewriteOn: false,
   };
+  /** Every request, in the order of its press. */
+  const spoken: string[] = [];
   const pasted: string[] = [];
   const saved: HistoryEntryPayload[] = [];
   const faults: string[] = [];
@@ -108,10 +110,19 @@ async function startEngine(seed: number) {
   let shownPhase = "";
   const canceled = new Set<string>();
 
+  function noteSpoken(): void {
+    const { requestId } = state.recording;
+    if (requestId && !spoken.includes(requestId)) spoken.push(requestId);
+  }
   function paste(text: string) {
     const requestId = text.split(" ")[1] ?? "";
     if (canceled.has(requestId)) faults.push(`${requestId} was pasted after its cancel`);
     if (requestId && pasted.includes(requestId)) faults.push(`${requestId} was pasted twice`);
+    noteSpoken();
+    const later = spoken.slice(spoken.indexOf(requestId) + 1);
+    if (requestId && pasted.some((known) => later.includes(known))) {
+      faults.push(`${requestId} was pasted after what was said later`);
+    }
     pasted.push(requestId);
     return answer(() => {
       if (fails(15)) throw new Error("No window takes text.");
@@ -219,7 +230,9 @@ async function startEngine(seed: number) {
   vi.resetModules();
   await import("../../src/preload/bridge.ts");
   const { startVoiceEngine } = await import("./boot.ts");
-  const { recordingLifecycle, state } = await import("./state/runtime-state.ts");
+  const { getUnfinishedRecordings, recordingLifecycle, state } = await import(
+    "./state/runtime-state.ts"
+  );
   const { getActiveVoiceSession } = await import("./session/session-store.ts");
   await startVoiceEngine();
   isPrompt = false;
@@ -244,8 +257,12 @@ async function startEngine(seed: number) {
     press("hold-dictation", heldSinceMs === null ? null : Date.now() - heldSinceMs);
     heldSinceMs = heldSinceMs === null ? Date.now() : null;
   }
+  /** It concerns what is being spoken, else the newest text that is still on its way. */
   function noteCancel(): void {
-    if (recordingLifecycle.isBusy) canceled.add(state.activeVoiceRequestId);
+    const recording = recordingLifecycle.isBusy
+      ? state.recording
+      : getUnfinishedRecordings().at(-1);
+    if (recording) canceled.add(recording.requestId);
   }
   function act(action: OverlayAction): void {
     if (action.type === "cancel") noteCancel();
@@ -253,6 +270,7 @@ async function startEngine(seed: number) {
   }
   function suspend(): void {
     noteCancel();
+    for (const { requestId } of getUnfinishedRecordings()) canceled.add(requestId);
     tell("power-event", { type: "suspend" });
   }
   function command(name: string, ...args: unknown[]): void {
@@ -336,18 +354,21 @@ async function startEngine(seed: number) {
   /** What must hold at any moment. */
   function inspect(): string[] {
     const { phase } = recordingLifecycle;
+    noteSpoken();
+    const isWriting = getUnfinishedRecordings().length > 0;
     const keepsMicrophone = settings.config.app.microphone.permissionMode === "continuous";
     const microphones = machine.liveMicrophones();
     if (phase === "idle") {
       if (microphones > (keepsMicrophone ? 1 : 0)) faults.push("a microphone is open while idle");
-      if (machine.capturing() > 0) faults.push("something records without an owner");
-      if (state.mediaRecorder) faults.push("a recorder is left behind");
+      if (machine.capturing() > 0 && !isWriting) faults.push("something records without an owner");
+      if (state.recording.mediaRecorder) faults.push("a recorder is left behind");
       if (getActiveVoiceSession()) faults.push("a voice session is left behind");
     }
     if (phase === "recording") {
-      if (!state.mediaRecorder || !getActiveVoiceSession())
+      if (!state.recording.mediaRecorder || !getActiveVoiceSession())
         faults.push("nobody owns the recording");
-      const isStopping = state.pendingStopRequestedAtMs !== null || state.recording.captureFailure;
+      const isStopping =
+        state.recording.pendingStopRequestedAtMs !== null || state.recording.captureFailure;
       if (microphones === 0 && !isStopping) faults.push("nobody says that the microphone is gone");
       if (microphones > 1) faults.push("two microphones are open");
     }
@@ -374,8 +395,11 @@ async function startEngine(seed: number) {
       act({ type: "stop" });
       await pass(LONGEST_REQUEST_MS / 5, 500);
     }
+    // Their texts are pasted one after the other.
+    for (const _text of getUnfinishedRecordings()) await pass(CONTROLLER_LIMIT_MS, 500);
     const { phase } = recordingLifecycle;
     if (phase !== "idle") faults.push(`still ${phase} long after a stop`);
+    if (getUnfinishedRecordings().length > 0) faults.push("a text is never finished");
     await answerEverything();
     if (machine.openPorts() > 0) faults.push("the memory of a recording is never freed");
     if (machine.runningGraphs() > 0) faults.push("an audio graph is left running");
@@ -396,7 +420,8 @@ async function startEngine(seed: number) {
     await settle();
     if (!machine.isHearing()) faults.push("without its loudspeakers the computer is deaf");
     machine.speak();
-    const requestId = state.activeVoiceRequestId;
+    noteSpoken();
+    const { requestId } = state.recording;
     holdOrRelease();
     await pass(500);
     await answerEverything();

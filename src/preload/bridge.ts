@@ -22,6 +22,7 @@ const SHAPES: { readonly [Member in string]?: Shape } = {
   getOverlayTranscriptionImproveEnabled: (options = {}) => [options],
   getDesktopSources: (types = ["window"], options = {}) => [types, options],
   pasteText: (value, options = {}) => [value, options],
+  typeText: (value, options = {}) => [value, options],
   setMainWindowOnboardingMode: (enabled) => [Boolean(enabled)],
   setOverlayTranscriptionImproveEnabled: (enabled) => [Boolean(enabled)],
   setHotkeysCaptureMode: (active) => [active === true],

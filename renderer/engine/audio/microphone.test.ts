@@ -72,7 +72,7 @@ test("a kept default microphone goes when the system may have another, but not u
   forgetDefaultMicrophone();
   expect(isLive(idle)).toBe(false);
 
-  recordingLifecycle.begin(new AbortController());
+  recordingLifecycle.begin({ controller: new AbortController(), stopIntent: "process" });
   const recorded = await acquire();
   forgetDefaultMicrophone();
   expect(isLive(recorded)).toBe(true);
@@ -143,7 +143,7 @@ test("of two acquisitions the newer one gets the microphone", async () => {
 
 test("a recording that is still preparing keeps its microphone from settings and wake-up", async () => {
   useSettings("continuous");
-  recordingLifecycle.begin(new AbortController());
+  recordingLifecycle.begin({ controller: new AbortController(), stopIntent: "process" });
   const stream = await acquire();
   expect(releaseIdleQuickRecordingMicrophone()).toBe(false);
   expect(await prewarmQuickRecordingMicrophoneAfterWake()).toBe(false);

@@ -1,20 +1,13 @@
 import type { CloudAudioMetadata } from "../../../src/shared/cloud/protocol.ts";
 import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
-import type { ProcessingRoute } from "../../../src/shared/settings/app-config.ts";
 import { trimmed } from "../../../src/shared/trimmed.ts";
 import { isRecord } from "../../../src/shared/value-kinds.ts";
-import { getTranscriptionRoutingMode } from "../state/routing.ts";
 import type { CloudAudioRequest } from "./audio-request.ts";
 import {
   appendAudioToFormData,
   hasRuntimeEntitlement,
   runCloudAudioBatchRequest,
 } from "./batch-request.ts";
-
-export interface TranscriptionRouteOverride {
-  mode: ProcessingRoute;
-  model?: string;
-}
 
 export interface Transcript {
   text: string;
@@ -25,14 +18,13 @@ type TranscriptionRequest = Partial<Omit<CloudAudioRequest, "audioBlob">>;
 
 export type TranscribeAudio = (
   audio: Blob | null,
-  routeOverride?: TranscriptionRouteOverride | null,
   request?: TranscriptionRequest,
 ) => Promise<Transcript>;
 
-/** One upload that brings back nothing but the words. */
-async function transcribeWithCloudflare(
+/** Uploads a whole recording for nothing but its words; never empty. */
+export async function transcribeAudio(
   audio: Blob | null,
-  request: TranscriptionRequest,
+  request: TranscriptionRequest = {},
 ): Promise<Transcript> {
   if (!hasRuntimeEntitlement("cloudAccess")) {
     throw new Error("Sign in to use cloud transcription.");
@@ -68,16 +60,4 @@ async function transcribeWithCloudflare(
     throw Object.assign(new Error("No text returned by cloud transcription."), { traceDetails });
   }
   return { text: transcript, traceDetails };
-}
-
-/** Transcribes a whole recording; never empty. Local speech needs its live session instead. */
-export async function transcribeAudio(
-  audio: Blob | null,
-  routeOverride: TranscriptionRouteOverride | null = null,
-  request: TranscriptionRequest = {},
-): Promise<Transcript> {
-  if (getTranscriptionRoutingMode(routeOverride) === "local") {
-    throw new Error("Local transcription requires an active local dictation session.");
-  }
-  return transcribeWithCloudflare(audio, request);
 }

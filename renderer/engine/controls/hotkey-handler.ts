@@ -12,14 +12,11 @@ import type { VoiceStartPlan } from "../../../src/shared/voice-capability/voice-
 import { publishQuickStartingOverlayState } from "../pill/overlay-publication.ts";
 import { readControllerImproveWriting } from "../state/improve-writing.ts";
 import { isLatchTriggerContext } from "../state/recording-session.ts";
-import { state } from "../state/runtime-state.ts";
+import { isListening, recordingLifecycle, state } from "../state/runtime-state.ts";
 import { decideHotkeyAction, type HotkeyActionDecision } from "./hotkey-behavior.ts";
-import { isLastRequestUnfinished, tellOfUnheardWords, waitForLastRequest } from "./last-request.ts";
 import { cancelQuickRecording, latchActiveRecording, toggleRecording } from "./runtime-actions.ts";
 
 const DUPLICATE_WINDOW_MS = 300;
-/** Whoever holds the key this long has said something. */
-const SPOKEN_HOLD_MS = 1000;
 
 /** A hotkey event as the control actions get it. */
 interface EngineHotkeyTrigger extends TriggerContext {
@@ -66,8 +63,6 @@ function normalizeEngineHotkeyTrigger(
   };
 }
 
-const isRecording = (): boolean => getRuntimeField("isRecording");
-const isBusy = (): boolean => isRecording() || getRuntimeField("isProcessing");
 const getCurrentTask = (): VoiceSessionTask => getRuntimeField("currentMode") || "transcription";
 
 const isDictationTask = (task: VoiceSessionTask): boolean =>
@@ -83,8 +78,8 @@ function logHotkeyLatchStage(stage: string, details: Record<string, unknown>): v
     JSON.stringify({
       stage,
       ...details,
-      active: isRecording(),
-      busy: isBusy(),
+      active: isListening(),
+      busy: recordingLifecycle.isBusy,
       mode: getCurrentTask(),
     }),
   );
@@ -127,13 +122,13 @@ async function stopOrSwitch(
   const isSameKind = eventTask !== "copilot" && isDictationTask(getCurrentTask());
   // The key listener forgets its latch when it starts anew, and after a wake. Its next press then
   // looks like that of a dictation, and would turn a hands-free question into one.
-  if (isSameKind || state.overlayRecordingLatched) {
+  if (isSameKind || state.recording.overlayRecordingLatched) {
     await toggleRecording(null, trigger);
     return;
   }
   const target = await resolveHotkeyTargetTask(eventTask, practice);
   // A cancel may have ended the recording meanwhile, and toggling would then start a new one.
-  if (!isRecording()) return;
+  if (!isListening()) return;
   await toggleRecording(isSameRecordingTask(target, getCurrentTask()) ? null : target, trigger);
 }
 
@@ -145,8 +140,6 @@ export function createEngineHotkeyHandler() {
   const startedOnDown = { "toggle-transcription": false, "toggle-copilot": false };
   let practice: OnboardingPractice = { feature: null, plan: null };
   let pendingStart: PendingStart | null = null;
-  /** The held key came down while the engine was busy with the last words, and nobody listens. */
-  let isUnheard = false;
   let chain: Promise<unknown> = Promise.resolve();
   let lastEvent = { key: "", atMs: Number.NEGATIVE_INFINITY };
 
@@ -179,8 +172,8 @@ export function createEngineHotkeyHandler() {
     } finally {
       // Also after a failure: it may have left a recording running, whose key must still end it.
       pendingStart = null;
-      startedOnDown[eventName] = isRecording() && !attempt.isReleased;
-      if (attempt.isReleased && isRecording()) cancelQuickRecording();
+      startedOnDown[eventName] = isListening() && !attempt.isReleased;
+      if (attempt.isReleased && isListening()) cancelQuickRecording();
     }
   }
 
@@ -202,20 +195,10 @@ export function createEngineHotkeyHandler() {
         trigger,
       },
     );
-    if (!isSame && isRecording()) await toggleRecording(requestedMode, trigger);
+    if (!isSame && isListening()) await toggleRecording(requestedMode, trigger);
     // Also when the other task was refused: the key listener tells of no release after a latch, so
     // whatever is recorded goes on hands-free.
     latchActiveRecording(trigger);
-  }
-
-  /** Of a hold at its release, if it was long enough to speak; hands-free, somebody speaks now. */
-  function noteUnheardPress(trigger: EngineHotkeyTrigger): void {
-    const wasUnheard = isUnheard;
-    isUnheard = trigger.phase === "down" && isLastRequestUnfinished();
-    const isTold = isUnheard
-      ? isLatchTriggerContext(trigger)
-      : wasUnheard && trigger.phase === "up" && Number(trigger.pressDurationMs) >= SPOKEN_HOLD_MS;
-    if (isTold) tellOfUnheardWords();
   }
 
   async function startFromPress(
@@ -232,7 +215,7 @@ export function createEngineHotkeyHandler() {
       bridge().clearNativeHotkeyLatchState?.("practice-blocked", state.lastHotkeyAtMs);
       return;
     }
-    if (!isBusy()) {
+    if (recordingLifecycle.phase !== "preparing") {
       publishQuickStartingOverlayState(eventTask, { latched: isLatchTriggerContext(trigger) });
     }
     await start(eventName, eventTask, trigger, isPractised ? practice.plan : null);
@@ -247,7 +230,7 @@ export function createEngineHotkeyHandler() {
     const { action, nextStartedOnDown } = decideHotkeyAction({
       phase: trigger.phase,
       effectiveMode: trigger.effectiveRecordingHotkeyMode,
-      isRecording: isRecording(),
+      isRecording: isListening(),
       startedOnDown: wasStartedOnDown,
       pressDurationMs: trigger.pressDurationMs,
     });
@@ -268,22 +251,21 @@ export function createEngineHotkeyHandler() {
     trigger: EngineHotkeyTrigger,
   ): Promise<void> {
     const isDown = trigger.phase === "down";
-    if (isDown) await waitForLastRequest();
     state.lastHotkeyAtMs = trigger.triggeredAtMs;
+    if (isListening()) state.recording.lastHotkeyAtMs = trigger.triggeredAtMs;
     if (isDuplicate(eventName, trigger)) return;
     const eventTask: HotkeyTask = eventName === "toggle-copilot" ? "copilot" : "transcription";
-    noteUnheardPress(trigger);
     const latchGesture = isDown && trigger.latched ? trigger.gesture : "";
 
     if (latchGesture.startsWith("stop-latched-")) {
       startedOnDown[eventName] = false;
-      const stopped = isRecording();
+      const stopped = isListening();
       const details = { eventName, modeName: eventTask, trigger, stopped };
       logHotkeyLatchStage("engine_stop_latched", details);
       if (stopped) await toggleRecording(null, trigger);
       return;
     }
-    if (latchGesture.startsWith("latch-") && isRecording()) {
+    if (latchGesture.startsWith("latch-") && isListening()) {
       await latchOrSwitch(eventName, eventTask, trigger);
       return;
     }
@@ -303,6 +285,8 @@ export function createEngineHotkeyHandler() {
     if (resolveHoldReleaseAction(trigger) !== "cancel") return;
     pendingStart.isReleased = true;
     pendingStart.controller.abort();
+    // Else it has not begun, and what is still being written is no slip.
+    if (recordingLifecycle.phase !== "preparing" && !isListening()) return;
     try {
       cancelQuickRecording();
     } catch (error) {

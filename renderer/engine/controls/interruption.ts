@@ -1,24 +1,42 @@
 import { teardownQuickRecordingMicrophone } from "../audio/microphone.ts";
 import { shouldCancelRecordingForDuration } from "../recording/recording-endings.ts";
-import { state } from "../state/runtime-state.ts";
-import { getRecordingTask } from "../state/voice-recording.ts";
+import { getUnfinishedRecordings, isListening, state } from "../state/runtime-state.ts";
+import { getRecordingTask, type VoiceRecording } from "../state/voice-recording.ts";
 import { cancelQuickRecording } from "./runtime-actions.ts";
 
-/**
- * Closes the microphone and writes nothing: nobody is there for the text. Answers the request whose
- * words the history keeps.
- */
-export function interruptRecording(reason: string): string {
-  const { isProcessing, isRecording, pendingStopIntent, recording } = state;
-  const isWanted = pendingStopIntent !== "cancel";
+interface Interruption {
+  /** Answers "" when nothing is kept. */
+  requestId: string;
+  wasSpeaking: boolean;
+}
+
+/** For the history, which keeps the words of whoever wanted them. */
+function interrupt(recording: VoiceRecording, reason: string): boolean {
+  const endedAtMs = recording.pendingStopRequestedAtMs ?? Date.now();
+  const isWanted = recording.stopIntent !== "cancel";
   recording.interruption = isWanted ? reason : "";
-  const isKept =
-    (isRecording || isProcessing) &&
+  return (
     isWanted &&
+    recording.requestId !== "" &&
     getRecordingTask(recording) !== "copilotChat" &&
-    !shouldCancelRecordingForDuration(Date.now() - recording.startedAtMs);
-  const { requestId } = recording;
+    !shouldCancelRecordingForDuration(endedAtMs - recording.startedAtMs)
+  );
+}
+
+/**
+ * Closes the microphone and writes nothing more: nobody is there for the text. Answers the newest
+ * request whose words the history keeps.
+ */
+export function interruptRecordings(reason: string): Interruption {
+  const wasSpeaking = isListening();
+  const recordings = [...getUnfinishedRecordings()];
+  if (wasSpeaking || state.isProcessing) recordings.push(state.recording);
+  const kept = recordings.filter((recording) => interrupt(recording, reason));
   cancelQuickRecording();
+  for (const recording of getUnfinishedRecordings()) {
+    recording.stopIntent = "cancel";
+    recording.controller.abort();
+  }
   teardownQuickRecordingMicrophone();
-  return isKept ? requestId : "";
+  return { requestId: kept.at(-1)?.requestId ?? "", wasSpeaking };
 }

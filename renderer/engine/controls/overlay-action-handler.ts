@@ -15,8 +15,7 @@ import {
   logLatchDiagnostic,
   normalizeTriggerContext,
 } from "../state/recording-session.ts";
-import { state } from "../state/runtime-state.ts";
-import { isLastRequestUnfinished, tellOfUnheardWords, waitForLastRequest } from "./last-request.ts";
+import { isListening, recordingLifecycle, state } from "../state/runtime-state.ts";
 import { resolveCopilotSwitchMode, restoreNativeLatch } from "./task-switching.ts";
 
 const IMPROVE_TOGGLE_SOURCES = ["global-hotkey", "overlay-wand"];
@@ -36,10 +35,7 @@ export function createOverlayActionHandler({
   toggleOverlayImproveWriting: (trigger: TriggerContext | null) => Promise<boolean>;
 }): (action: OverlayAction) => Promise<void> {
   async function start(action: OverlayAction): Promise<void> {
-    // The pill rests while the panel still gets its answer, so a click may come in the middle of it.
-    await waitForLastRequest();
-    if (isLastRequestUnfinished()) tellOfUnheardWords();
-    if (state.isRecording || state.isProcessing) return;
+    if (isListening() || recordingLifecycle.phase === "preparing") return;
     const source = action.source?.trim() || "overlay-idle-line";
     const latched = source === "overlay-idle-line";
     publishQuickStartingOverlayState("transcription", { latched });
@@ -54,7 +50,7 @@ export function createOverlayActionHandler({
   }
 
   async function switchMode(action: OverlayAction): Promise<void> {
-    if (!state.overlayRecordingLatched) return;
+    if (!state.recording.overlayRecordingLatched) return;
     const isToCopilot = action.targetMode === "copilot";
     if (isToCopilot === isCopilotTask(getActiveTask())) return;
     await toggleRecording(isToCopilot ? resolveCopilotSwitchMode() : "transcription", {
@@ -66,13 +62,13 @@ export function createOverlayActionHandler({
       triggeredAtMs: getTriggeredAtMs(action),
     });
     // The next press of the hotkey then ends what is recorded now, and its other chord switches back.
-    if (state.isRecording) restoreNativeLatch("task-switched");
+    if (isListening()) restoreNativeLatch("task-switched");
   }
 
   function stop(action: OverlayAction): void {
     const source = action.source?.trim();
     if (source) {
-      state.pendingStopTriggerContext = {
+      state.recording.pendingStopTriggerContext = {
         source,
         event: "panel-stop",
         hotkey: "",
@@ -102,7 +98,7 @@ export function createOverlayActionHandler({
     const { type } = action;
     if (type === "start_transcription") return start(action);
     if (type === "cancel") {
-      state.pendingStopTriggerContext = null;
+      state.recording.pendingStopTriggerContext = null;
       stopRecordingWithIntent("cancel");
       return;
     }

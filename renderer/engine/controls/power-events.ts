@@ -7,24 +7,27 @@ import {
 } from "../meetings/meeting-interruption.ts";
 import { getRetryAction, showRuntimeToast } from "../pill/toasts.ts";
 import { setStatus } from "../state/dictation-panel.ts";
-import { state } from "../state/runtime-state.ts";
-import { interruptRecording } from "./interruption.ts";
+import { interruptRecordings } from "./interruption.ts";
 import { startWakePrewarm } from "./runtime-actions.ts";
 
 /** A suspend was seen, and no wake work has run since. */
 let sawSuspend = false;
 
-/** The recording that the last sleep cut short, where it can still be written. */
-let interruptedRequestId = "";
+/** What the last sleep cut short, where it can still be written. */
+let interrupted = { requestId: "", wasSpeaking: false };
 
-/** Whoever closed the lid while they spoke would look for their words in vain. */
+/** Whoever closed the lid before their words were written would look for them in vain. */
 function tellOfInterruptedRecording(): void {
-  const action = getRetryAction(interruptedRequestId);
-  interruptedRequestId = "";
+  const { requestId, wasSpeaking } = interrupted;
+  const action = getRetryAction(requestId);
+  interrupted = { requestId: "", wasSpeaking: false };
   if (!action) return;
+  const message = wasSpeaking
+    ? "The computer went to sleep while you spoke. What you said until then is kept."
+    : "The computer went to sleep before your words were written. They are in the history.";
   showRuntimeToast({
     title: "Recording interrupted",
-    message: "The computer went to sleep while you spoke. What you said until then is kept.",
+    message,
     variant: "warning",
     durationMs: 10_000,
     action,
@@ -34,9 +37,9 @@ function tellOfInterruptedRecording(): void {
 function handleSuspend(): void {
   sawSuspend = true;
   void abortMeetingAfterSuspend();
-  const wasSpeaking = state.isRecording;
-  const keptRequestId = interruptRecording("The computer went to sleep while you spoke.");
-  if (wasSpeaking && keptRequestId) interruptedRequestId = keptRequestId;
+  const kept = interruptRecordings("The computer went to sleep before this was written.");
+  // There may be another sleep before anybody is awake to be told.
+  if (kept.requestId) interrupted = kept;
   setStatus("Idle", "idle");
   bridge()
     .resetSystemAudioDucking()

@@ -18,7 +18,7 @@ import {
   getExecutionTaskForVoiceTask,
 } from "../session/session-start.ts";
 import { onRecordingEnd, state } from "../state/runtime-state.ts";
-import { createTranscriptionControlActions, type RecordingStart } from "./control-actions.ts";
+import { createTranscriptionControlActions } from "./control-actions.ts";
 
 export const processHistoryRetryRequest = createHistoryRetryProcessor({ transcribeAudio });
 
@@ -38,17 +38,10 @@ const voiceSessionCoordinator = createVoiceSessionCoordinator({
   transportController: voiceSessionTransportController,
 });
 
-function startVoiceSessionRecording(options: RecordingStart) {
-  return voiceSessionCoordinator.startSession({
-    ...options,
-    task: state.currentMode,
-  });
-}
-
-onRecordingEnd(tidyUpAfterRecording);
+onRecordingEnd(({ lastHotkeyAtMs }) => tidyUpAfterRecording(lastHotkeyAtMs));
 
 const controlActions = createTranscriptionControlActions({
-  startRecording: startVoiceSessionRecording,
+  startRecording: voiceSessionCoordinator.startSession,
   sessionCoordinator: voiceSessionCoordinator,
 });
 

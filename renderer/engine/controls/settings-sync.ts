@@ -5,7 +5,7 @@ import type { RuntimePolicy } from "../../../src/shared/settings/runtime-policy.
 import { releaseIdleQuickRecordingMicrophone } from "../audio/microphone.ts";
 import { persistWaitingHistoryEntries } from "../history/persist-entry.ts";
 import { showRuntimeToast } from "../pill/toasts.ts";
-import { interruptRecording } from "./interruption.ts";
+import { interruptRecordings } from "./interruption.ts";
 import { syncPreparedVoiceSessions } from "./runtime-actions.ts";
 
 function usesSameMicrophone(before: AppConfig, after: AppConfig): boolean {
@@ -26,7 +26,8 @@ function applyAuthState(authState: PublicAuthState): void {
   setRuntimeField("authState", authState);
   if (authState.entitlements.historyAccess) persistWaitingHistoryEntries();
   if (authState.isAuthenticated) return;
-  if (!interruptRecording("You were signed out before your words were written.")) return;
+  const reason = "You were signed out before your words were written.";
+  if (!interruptRecordings(reason).requestId) return;
   showRuntimeToast({
     title: "Recording interrupted",
     message: "You were signed out. What you said is in the history after the next sign-in.",

@@ -18,7 +18,8 @@ import {
   isLatchTriggerContext,
   logLatchDiagnostic,
 } from "../state/recording-session.ts";
-import { isCurrent, LATCH_SOUND_SRC, state } from "../state/runtime-state.ts";
+import { isCurrent, isListening, LATCH_SOUND_SRC, state } from "../state/runtime-state.ts";
+import type { VoiceRecording } from "../state/voice-recording.ts";
 
 const COPILOT_CHORD_PREFIX_WINDOW_MS = 1000;
 
@@ -36,16 +37,14 @@ export function notifyCopilotUnavailable({ reason }: CopilotAvailability): void 
 /** After a change that the key listener did not bring about itself, or that was refused. */
 export function restoreNativeLatch(reason: string): void {
   const mode = isCopilotTask(getActiveTask()) ? "copilot" : "dictation";
-  const isLatched = state.isRecording && state.overlayRecordingLatched;
+  const isLatched = isListening() && state.recording.overlayRecordingLatched;
   bridge().setNativeHotkeyLatchState?.(isLatched ? mode : "", reason);
 }
 
 /** Pressing the copilot chord passes through the dictation chord, which has begun to dictate. */
 export function isFreshDictationPrefixForCopilot(copilot: TriggerContext | null): boolean {
-  if (!state.isRecording || state.overlayRecordingLatched || isCopilotTask(getActiveTask())) {
-    return false;
-  }
-  const dictation = state.activeRecordingTriggerContext;
+  const { activeRecordingTriggerContext: dictation, overlayRecordingLatched } = state.recording;
+  if (!isListening() || overlayRecordingLatched || isCopilotTask(getActiveTask())) return false;
   if (!copilot || !dictation?.hotkey) return false;
   const elapsedMs = copilot.triggeredAtMs - dictation.triggeredAtMs;
   return (
@@ -66,11 +65,11 @@ export function resolveCopilotSwitchMode(): "copilot" | "copilotChat" {
 }
 
 export function canSwitchMutableRecordingTask(task: VoiceSessionTask): boolean {
-  switch (state.activeRecordingTransport) {
+  switch (state.recording.activeRecordingTransport) {
     case "local-realtime":
       return !isCopilotTask(task);
     case "realtime":
-      return typeof state.activeRealtimeSession?.requestTaskSwitch === "function";
+      return typeof state.recording.activeRealtimeSession?.requestTaskSwitch === "function";
     case "batch":
       return true;
     default:
@@ -80,20 +79,21 @@ export function canSwitchMutableRecordingTask(task: VoiceSessionTask): boolean {
 
 /** Once per recording, counted also while cues are off. */
 export function playLatchCueIfEnabled(): void {
-  if (state.overlayLatchCuePlayed) return;
-  state.overlayLatchCuePlayed = true;
+  const { recording } = state;
+  if (recording.overlayLatchCuePlayed) return;
+  recording.overlayLatchCuePlayed = true;
   if (state.config?.app?.audioCues?.start !== false) playSound(LATCH_SOUND_SRC);
 }
 
 export function latchActiveRecording(trigger: TriggerContext | null = null): boolean {
-  const isStopping = state.pendingStopRequestedAtMs !== null;
-  if (!state.isRecording || isStopping || !isLatchTriggerContext(trigger)) {
+  const { recording } = state;
+  if (!isListening() || !isLatchTriggerContext(trigger)) {
     logLatchDiagnostic("runtime_latch_ignored", { trigger });
     return false;
   }
-  const changed = !state.overlayRecordingLatched;
-  state.overlayRecordingLatched = true;
-  state.activeRecordingTriggerContext = trigger;
+  const changed = !recording.overlayRecordingLatched;
+  recording.overlayRecordingLatched = true;
+  recording.activeRecordingTriggerContext = trigger;
   logLatchDiagnostic("runtime_latch_active_recording", { changed, trigger });
   if (changed) {
     playLatchCueIfEnabled();
@@ -102,28 +102,38 @@ export function latchActiveRecording(trigger: TriggerContext | null = null): boo
   return changed;
 }
 
-interface ActiveRecording {
+/** What a switch began with. */
+interface TaskBefore {
   task: VoiceSessionTask;
   trigger: TriggerContext | null;
   improveWriting: boolean;
 }
 
+/** Of each recording, what its newest switch began with. */
+const newestSwitches = new WeakMap<VoiceRecording, TaskBefore>();
+
 function switchCopilotContext(
+  recording: VoiceRecording,
   task: VoiceSessionTask,
   previousTask: VoiceSessionTask,
 ): CopilotContextSnapshot | null {
-  if (isCopilotTask(task)) return captureCopilotContext(state.recording);
+  if (isCopilotTask(task)) return captureCopilotContext(recording);
   if (isCopilotTask(previousTask)) {
-    state.recording.copilotContext = null;
-    startOverlayAppBadgeCapture();
+    recording.copilotContext = null;
+    startOverlayAppBadgeCapture(recording);
   }
   return null;
 }
 
-function takeTask(task: VoiceSessionTask, trigger: TriggerContext | null): void {
+function takeTask(
+  recording: VoiceRecording,
+  task: VoiceSessionTask,
+  trigger: TriggerContext | null,
+): void {
+  recording.activeRecordingMode = task;
+  if (trigger) recording.activeRecordingTriggerContext = trigger;
+  if (!isCurrent(recording)) return;
   state.currentMode = task;
-  state.activeRecordingMode = task;
-  if (trigger) state.activeRecordingTriggerContext = trigger;
   if (!isCopilotTask(task)) applyImproveWriting(task === "dictation");
 }
 
@@ -133,30 +143,34 @@ function showTask(): void {
   else publishOverlayState();
 }
 
-/** What the newest switch began with. */
-let newest: ActiveRecording | null = null;
-
-/** Goes back to the task that the server has. */
-function undoSwitch(previous: ActiveRecording, refusedTask: VoiceSessionTask): void {
+/** Goes back to the task that the server has, also when the user speaks the next sentence by now. */
+function undoSwitch(
+  recording: VoiceRecording,
+  before: TaskBefore,
+  refusedTask: VoiceSessionTask,
+): void {
   // The user may have switched again, also there and back; that answer is still to come.
-  if (newest !== previous) return;
-  const task = state.acknowledgedRecordingMode ?? previous.task;
-  switchCopilotContext(task, refusedTask);
-  takeTask(task, previous.trigger);
-  if (isCopilotTask(task)) applyImproveWriting(previous.improveWriting);
+  if (newestSwitches.get(recording) !== before) return;
+  const task = recording.acknowledgedRecordingMode ?? before.task;
+  if (!isCurrent(recording)) {
+    takeTask(recording, task, before.trigger);
+    return;
+  }
+  switchCopilotContext(recording, task, refusedTask);
+  takeTask(recording, task, before.trigger);
+  if (isCopilotTask(task)) applyImproveWriting(before.improveWriting);
   showTask();
 }
 
 async function isAcceptedByServer(
+  recording: VoiceRecording,
   task: VoiceSessionTask,
-  previous: ActiveRecording,
+  before: TaskBefore,
 ): Promise<boolean> {
-  const { recording } = state;
   const answer = await recording.activeRealtimeSession?.requestTaskSwitch?.(task);
-  if (!isCurrent(recording)) return false;
-  if (answer === false) undoSwitch(previous, task);
+  if (answer === false) undoSwitch(recording, before, task);
   else recording.acknowledgedRecordingMode = task;
-  return answer !== false;
+  return answer !== false && isCurrent(recording);
 }
 
 /** Gives the running recording another task; false when it keeps the one it has. */
@@ -165,32 +179,34 @@ export async function switchMutableRecordingTask(
   trigger: TriggerContext | null,
   switchSessionTask: (task: VoiceSessionTask) => unknown,
 ): Promise<boolean> {
+  const { recording } = state;
   // From the stop on, the service works on the task that it has.
-  if (state.pendingStopRequestedAtMs !== null) return false;
-  const transport = state.activeRecordingTransport;
-  const previous: ActiveRecording = {
+  if (recording.pendingStopRequestedAtMs !== null) return false;
+  const transport = recording.activeRecordingTransport;
+  const before: TaskBefore = {
     task: getActiveTask(),
-    trigger: state.activeRecordingTriggerContext,
+    trigger: recording.activeRecordingTriggerContext,
     improveWriting: state.overlayImproveWritingEnabled,
   };
-  if (target === previous.task || !canSwitchMutableRecordingTask(target)) return false;
+  if (target === before.task || !canSwitchMutableRecordingTask(target)) return false;
 
-  newest = previous;
-  const context = switchCopilotContext(target, previous.task);
-  takeTask(target, trigger);
+  newestSwitches.set(recording, before);
+  const context = switchCopilotContext(recording, target, before.task);
+  takeTask(recording, target, trigger);
   // The chat panel takes the question as a transcription: the server's task stays as it is.
   const needsServer = transport === "realtime" && target !== "copilotChat";
-  if (!needsServer) state.acknowledgedRecordingMode = target;
-  else if (!(await isAcceptedByServer(target, previous))) return false;
+  if (!needsServer) recording.acknowledgedRecordingMode = target;
+  else if (!(await isAcceptedByServer(recording, target, before))) return false;
 
   if (transport !== "local-realtime" && isLatchTriggerContext(trigger)) {
-    state.overlayRecordingLatched = true;
+    recording.overlayRecordingLatched = true;
     playLatchCueIfEnabled();
   }
   showTask();
   switchSessionTask(target);
   if (context && shouldOpenCopilotChatPanelOnHotkeyStart(target, trigger)) {
-    openCopilotChatPanelForHotkeyStart(context, state.overlayCopilotOptions.includeScreenshot);
+    const { includeScreenshot } = recording.overlayCopilotOptions;
+    openCopilotChatPanelForHotkeyStart(context, includeScreenshot);
   }
   return true;
 }

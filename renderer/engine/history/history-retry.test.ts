@@ -68,7 +68,6 @@ it("runs a stored request again and puts the new text in its place", async () =>
   const result = await retry({ item });
   expect(transcribeAudio).toHaveBeenCalledWith(
     expect.objectContaining({ size: 3, type: "audio/ogg" }),
-    { mode: "cloud" },
     expect.objectContaining({ attemptKind: "retry" }),
   );
   expect(result.historyPayload).toMatchObject({

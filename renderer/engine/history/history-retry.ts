@@ -18,10 +18,8 @@ import {
   runProcessingPipeline,
 } from "../recording/processing-pipeline.ts";
 import { createRequestId } from "../session/request-id.ts";
-import { shouldUseCloudDictationPipeline } from "../state/routing.ts";
+import { getTranscriptionRoutingMode } from "../state/routing.ts";
 
-// The local recogniser hears live audio only.
-const FIXED_HISTORY_RETRY_TRANSCRIPTION_ROUTE = { mode: "cloud" } as const;
 const MAX_SOURCE_ID_LENGTH = 70;
 const MAX_FRESH_ID_LENGTH = 50;
 const BASE64_BLOCK_BYTES = 0x8000;
@@ -70,7 +68,6 @@ export function createHistoryRetryProcessor({
       selectedText: selectedTextCapture,
       traceId: requestId,
       stageTimings: [],
-      transcriptionRouteOverride: FIXED_HISTORY_RETRY_TRANSCRIPTION_ROUTE,
       attemptKind: "retry",
     });
     const outcome = readOutcome(output);
@@ -144,7 +141,9 @@ export function bytesToDataUrl(
 
 function isToStayOnThisComputer({ mode, windowInfoJson }: HistoryEntryDetail): boolean {
   const { executionMode } = fieldsOf(parseJsonSafe(windowInfoJson));
-  return executionMode === "local" && mode !== "copilot" && !shouldUseCloudDictationPipeline();
+  return (
+    executionMode === "local" && mode !== "copilot" && getTranscriptionRoutingMode() === "local"
+  );
 }
 
 /** A request that brought no text at all has failed, even where the pipeline only warns. */

@@ -23,8 +23,13 @@ import {
   getCopilotAvailability,
   logLatchDiagnostic,
 } from "../state/recording-session.ts";
-import { isCurrent, recordingLifecycle, state } from "../state/runtime-state.ts";
-import type { CopilotOverlayOptions } from "../state/voice-recording.ts";
+import {
+  getUnfinishedRecordings,
+  isCurrent,
+  recordingLifecycle,
+  state,
+} from "../state/runtime-state.ts";
+import type { CopilotOverlayOptions, VoiceRecording } from "../state/voice-recording.ts";
 import { buildCopilotAppBadge } from "./app-badge.ts";
 import {
   buildVoiceProcessingIndicatorPayload,
@@ -48,19 +53,19 @@ let lastDiagnosticKey = "";
 let meetingPill: IndicatorState | null = null;
 let isPublishing = false;
 
-function getIndicatorOptions(): IndicatorOptions & IndicatorStatus {
+function getIndicatorOptions(recording = state.recording): IndicatorOptions & IndicatorStatus {
   const { available, reason } = getCopilotAvailability();
   return {
-    modeName: getActiveTask(),
-    transport: state.activeRecordingTransport,
+    modeName: recording.activeRecordingMode ?? getActiveTask(),
+    transport: recording.activeRecordingTransport,
     copilotAvailable: available,
     copilotUnavailableReason: reason,
     improveWritingEnabled: state.overlayImproveWritingEnabled,
-    liveTranscriptPreview: state.liveTranscriptPreview,
-    liveTranscriptPreviewFinal: state.liveTranscriptPreviewFinal,
-    latched: state.overlayRecordingLatched,
-    appBadge: state.overlayAppBadge,
-    copilotOptions: state.overlayCopilotOptions,
+    liveTranscriptPreview: recording.liveTranscriptPreview,
+    liveTranscriptPreviewFinal: recording.liveTranscriptPreviewFinal,
+    latched: recording.overlayRecordingLatched,
+    appBadge: recording.overlayAppBadge,
+    copilotOptions: recording.overlayCopilotOptions,
     statusText: state.dictationStatusText,
     statusTooltip: state.dictationStatusTooltip,
   };
@@ -70,7 +75,10 @@ function getIndicatorOptions(): IndicatorOptions & IndicatorStatus {
 function describePill(): IndicatorState | null {
   const { phase, stopIntent } = recordingLifecycle;
   if (phase === "idle") {
-    return meetingPill ?? { phase, mode: "none", text: state.dictationStatusText, overlay: {} };
+    if (meetingPill) return meetingPill;
+    const writing = getUnfinishedRecordings().at(-1);
+    if (writing) return buildVoiceProcessingIndicatorPayload(getIndicatorOptions(writing));
+    return { phase, mode: "none", text: state.dictationStatusText, overlay: {} };
   }
   if (phase === "preparing") return buildVoiceStartingIndicatorPayload(getIndicatorOptions());
   // It is gone in a moment.
@@ -135,30 +143,28 @@ export function publishQuickStartingOverlayState(
   );
 }
 
-function getCopilotOverlayOptions(): CopilotOverlayOptions {
-  return state.overlayCopilotOptions;
-}
-
 export function setCopilotOverlayOptions(patch: Partial<CopilotOverlayOptions>): void {
-  state.overlayCopilotOptions = { ...state.overlayCopilotOptions, ...patch };
+  const { recording } = state;
+  recording.overlayCopilotOptions = { ...recording.overlayCopilotOptions, ...patch };
   publishOverlayState();
 }
 
 export function toggleOverlayCopilotScreenshot(): void {
-  const { includeScreenshot } = getCopilotOverlayOptions();
+  const { includeScreenshot } = state.recording.overlayCopilotOptions;
   setCopilotOverlayOptions({ includeScreenshot: !includeScreenshot });
 }
 
 function storeAppBadge(window: ActiveWindowInfo | null, seed: ScreenshotSeed | null): void {
   const badge: OverlayAppBadge = buildCopilotAppBadge(window, seed);
   const isUnknown = badge.loading && badge.label === "Copilot";
-  state.overlayAppBadge = isUnknown ? { ...badge, label: "Active app", letter: "" } : badge;
+  state.recording.overlayAppBadge = isUnknown
+    ? { ...badge, label: "Active app", letter: "" }
+    : badge;
   publishOverlayState();
 }
 
 /** Shows which application a dictation will go to, first by name and then with its icon. */
-export function startOverlayAppBadgeCapture(): void {
-  const { recording } = state;
+export function startOverlayAppBadgeCapture(recording: VoiceRecording): void {
   const frontWindow = readFrontWindow();
   recording.frontWindow = frontWindow;
   const show = (window: ActiveWindowInfo | null, seed: ScreenshotSeed | null) => {
@@ -200,8 +206,7 @@ export function stopOverlayWaveformLevelMonitor(): boolean {
 }
 
 /** What the key listener and the controller were told about one recording only. */
-export function resetQuickRecordingOverlayOptions(): void {
-  bridge().clearNativeHotkeyLatchState?.("recording-ended", state.lastHotkeyAtMs);
-  recordingLifecycle.setStopIntent("process");
+export function resetQuickRecordingOverlayOptions(lastHotkeyAtMs: number): void {
+  bridge().clearNativeHotkeyLatchState?.("recording-ended", lastHotkeyAtMs);
   applyImproveWriting(getEffectiveOverlayImproveWritingEnabled(state.config ?? undefined));
 }

@@ -26,8 +26,8 @@ import {
   createRecordingStartCanceledError,
   VoiceSessionStartupError,
 } from "../session/start-errors.ts";
-import { setStatus } from "../state/dictation-panel.ts";
-import { state } from "../state/runtime-state.ts";
+import { showProgress } from "../state/dictation-panel.ts";
+import { isCurrent, isListening } from "../state/runtime-state.ts";
 import {
   getRecordingTask,
   type RecorderHandle,
@@ -42,6 +42,7 @@ import {
 } from "./recording-endings.ts";
 import { createRecordingPreview } from "./recording-preview.ts";
 import {
+  closeMicrophone,
   DICTATION_WINDOW_INFO_WAIT_MS,
   endRecording,
   enterProcessing,
@@ -84,7 +85,7 @@ function openTransport(
     },
     // There is no use in speaking on; what was said is kept for another try.
     onRefusal: () => {
-      if (state.isRecording) recording.mediaRecorder?.stop();
+      if (isCurrent(recording) && isListening()) recording.mediaRecorder?.stop();
     },
     onAnswer: {
       onDelivery(delivery) {
@@ -147,10 +148,9 @@ function explainRefusal(failure: unknown): VoiceSessionStartupError {
 /** Resolves once the microphone is captured; the session may still be on its way. */
 export async function startServerSelectedCloudRecordingSession({
   preparedSessionPromise,
-  requestId,
+  recording,
 }: CloudRecordingStart): Promise<void> {
-  const { recording } = state;
-  enterStart(recording, requestId);
+  enterStart(recording);
   const cloud = openTransport(recording, preparedSessionPromise);
   const capturing = startCapture(cloud);
   const cue = playStartCue();
@@ -161,14 +161,14 @@ export async function startServerSelectedCloudRecordingSession({
     throw isRefused ? explainRefusal(failure) : toStartFailure(recording, failure);
   }
   enterRecording();
-  quietOthersAfter(cue);
-  startListening(recording, { needsSignIn: true });
+  quietOthersAfter(recording, cue);
+  startListening(recording);
 }
 
 function willBeAnswered({ recording, transport }: CloudRecording): boolean {
   const durationMs = Number(recording.pendingStopRequestedAtMs) - recording.startedAtMs;
   return (
-    !shouldBypassRecordingProcessing(state.pendingStopIntent) &&
+    !shouldBypassRecordingProcessing(recording.stopIntent) &&
     !shouldCancelRecordingForDuration(durationMs) &&
     (transport.text !== "" || !heardNobody(recording))
   );
@@ -176,7 +176,7 @@ function willBeAnswered({ recording, transport }: CloudRecording): boolean {
 
 /** What the service should know when it answers. The window was read while the user spoke. */
 async function getStopContext(recording: VoiceRecording): Promise<V2Context | null> {
-  if (shouldBypassRecordingProcessing(state.pendingStopIntent)) return null;
+  if (shouldBypassRecordingProcessing(recording.stopIntent)) return null;
   const { activeRecordingMode, copilotContext, frontWindow, overlayCopilotOptions } = recording;
   if (activeRecordingMode === "copilot") {
     // Not before: until then the user may still switch the picture off.
@@ -196,12 +196,12 @@ async function finishCloudRecording(cloud: CloudRecording): Promise<void> {
     work.finally(() => appendTraceDetailTiming(recording.stageTimings, stage, stoppedAtMs));
   const [context] = await Promise.all([
     timed("context_capture", getStopContext(recording)),
-    timed("realtime_capture_flush", capture.stop()),
+    timed("realtime_capture_flush", capture.stop()).then(() => closeMicrophone(recording)),
   ]);
   transport.noteCaptureStopped();
   // Before anything else: the user waits for this answer.
   if (willBeAnswered(cloud)) {
-    const openChat = state.pendingStopIntent === "open_chat";
+    const openChat = recording.stopIntent === "open_chat";
     transport.requestAnswer({ openChat, ...(context && { context }) });
   }
   recording.audioChunks.push(capture.toWav());
@@ -258,7 +258,7 @@ async function replaceLiveAnswer(
     if (recording.signal.aborted) throw refusal;
     // The service refuses an upload when its answer is out already, and only got lost on the way.
     // Where nothing gets through, waiting for the network can take long.
-    setStatus("Reconnecting...", "processing");
+    showProgress(recording, "Reconnecting...");
     return transport.recoverAnswer().catch((failure) => {
       return keepWords(failure instanceof CloudStreamError ? failure : refusal);
     });

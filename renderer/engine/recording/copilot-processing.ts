@@ -8,7 +8,7 @@ import { buildPanelInitialScreenshots } from "../copilot/panel-screenshots.ts";
 import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
 import { appendTraceDetails } from "../session/diagnostics.ts";
 import { setError } from "../state/dictation-panel.ts";
-import { shouldUseCloudCopilotPipeline } from "../state/routing.ts";
+import { hasAttention } from "../state/runtime-state.ts";
 import {
   getDeliveryTriggerContext,
   type StoppedRecording,
@@ -43,8 +43,9 @@ export function goesToChat({ isAnsweredLive, mode, stopIntent }: StoppedRecordin
   return mode === "copilotChat" || (opensChat && !isAnsweredLive);
 }
 
-export function usesCloudCopilot(stopped: StoppedRecording): boolean {
-  return stopped.mode === "copilot" && !goesToChat(stopped) && shouldUseCloudCopilotPipeline();
+/** The service answers it, and the answer comes back here. */
+export function isAnsweredHere(stopped: StoppedRecording): boolean {
+  return stopped.mode === "copilot" && !goesToChat(stopped);
 }
 
 /** What the copilot's panel and logs say of how the request travelled. */
@@ -72,7 +73,7 @@ async function adoptTranscript(
     const reason = (failure as Error).message;
     const message = `Transcription failed before opening Copilot Chat: ${reason}`;
     console.warn("Transcription failed before opening Copilot Chat:", reason);
-    setError(message);
+    if (hasAttention(stopped.recording)) setError(message);
     showRuntimeFailureToast(message, {
       title: "Copilot Chat fallback failed",
       dedupeKey: "recording:copilot_chat_transcription_prefetch_failed",

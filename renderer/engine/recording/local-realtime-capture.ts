@@ -9,7 +9,7 @@ import {
 } from "../audio/live-transcript-preview.ts";
 import { createRealtimePcmRecorder, type RealtimePcmRecorder } from "../audio/pcm-recorder.ts";
 import { createRecordingStartCanceledError } from "../session/start-errors.ts";
-import { setStatus } from "../state/dictation-panel.ts";
+import { showProgress } from "../state/dictation-panel.ts";
 import { state } from "../state/runtime-state.ts";
 import type { CaptureFailure, LocalSpeech, VoiceRecording } from "../state/voice-recording.ts";
 import { untilAborted } from "../until-aborted.ts";
@@ -17,6 +17,14 @@ import { createRecordingPreview } from "./recording-preview.ts";
 
 const LOCAL_REALTIME_CHUNK_DURATION_MS = 280;
 const UNREMARKABLE_BACKLOG_MS = 1000;
+/** The speech service refuses what it has not taken within a minute. */
+const MAX_SENT_AHEAD_MS = 30_000;
+const SENT_AHEAD_CHECK_MS = 100;
+/** A recogniser that works says so with each piece of sound, many times a second. */
+const MAX_SILENCE_MS = 15_000;
+
+/** The speech service hears one recording at a time. */
+let serviceIsFree: Promise<unknown> = Promise.resolve();
 
 function readBacklogMs(value: unknown): number {
   return typeof value === "number" && Number.isFinite(value) ? Math.max(0, value) : 0;
@@ -42,10 +50,13 @@ export function createRecognitionLoss(message: unknown, cause: string): CaptureF
 export function createLocalRealtimeCapture({
   recording,
   model,
+  onCaptured,
   onFailure,
 }: {
   recording: VoiceRecording;
   model: string;
+  /** The last sound is taken, though the recogniser may still be busy. */
+  onCaptured: () => void;
   onFailure: (failure: CaptureFailure) => void;
 }): LocalSpeech {
   const { signal, stageTimings } = recording;
@@ -56,9 +67,11 @@ export function createLocalRealtimeCapture({
   let queuedAudioMs = 0;
   let metrics: LocalSpeech["metrics"] = null;
   let recorder: RealtimePcmRecorder | null = null;
-  /** What is said while the model loads; null once the session takes it. */
+  /** What is said while the model loads, or has to finish the last recording. */
   let heldBack: Pcm16Chunk[] | null = [];
   let opening = Promise.resolve();
+  let leaveService = () => {};
+  let lastSignAtMs = 0;
   let unsubscribe = () => {};
 
   const orCanceled = <Value>(work: Promise<Value>) =>
@@ -90,24 +103,34 @@ export function createLocalRealtimeCapture({
     onFailure(createRecognitionLoss(errorMessage(failure), "start_failed"));
   }
 
-  // Not awaited: capture must never stall on the model.
-  function sendChunk(audio: Pcm16Chunk): void {
-    if (!sessionId) return;
-    if (heldBack) {
-      heldBack.push(audio);
-      return;
-    }
+  async function send(audio: Pcm16Chunk): Promise<void> {
     sequence += 1;
     if (sequence === 1) record("local_first_audio_sent");
-    bridge()
-      .sendLocalRealtimeAsrAudio({ sessionId, sequence, audio })
-      .then(
-        (answer) => {
-          if (answer.success) queuedAudioMs = readBacklogMs(answer.queuedAudioMs);
-          else reportRefusedAudio(answer.error);
-        },
-        (failure) => reportRefusedAudio((failure as Error)?.message),
-      );
+    try {
+      const answer = await bridge().sendLocalRealtimeAsrAudio({ sessionId, sequence, audio });
+      if (answer.success) queuedAudioMs = readBacklogMs(answer.queuedAudioMs);
+      else reportRefusedAudio(answer.error);
+    } catch (failure) {
+      reportRefusedAudio(errorMessage(failure));
+    }
+  }
+
+  // Not awaited: capture must never stall on the model.
+  function takeChunk(audio: Pcm16Chunk): void {
+    if (!sessionId) return;
+    if (heldBack) heldBack.push(audio);
+    else void send(audio);
+  }
+
+  /** Faster than it is spoken, but no faster than it is taken. */
+  async function sendHeldBack(): Promise<void> {
+    for (let audio = heldBack?.shift(); audio && sessionId; audio = heldBack?.shift()) {
+      await send(audio);
+      while (queuedAudioMs > MAX_SENT_AHEAD_MS && sessionId) {
+        await new Promise((resolve) => setTimeout(resolve, SENT_AHEAD_CHECK_MS));
+      }
+    }
+    heldBack = null;
   }
 
   function handlePartial(partial: unknown): void {
@@ -122,6 +145,7 @@ export function createLocalRealtimeCapture({
 
   function handleEvent(event: Record<string, unknown>): void {
     if (!sessionId || event.sessionId !== sessionId) return;
+    lastSignAtMs = Date.now();
     if (event.type === "partial") handlePartial(event.text);
     if (event.type === "audio-processed") queuedAudioMs = readBacklogMs(event.queuedAudioMs);
     if (event.type === "error") {
@@ -152,16 +176,29 @@ export function createLocalRealtimeCapture({
       throw failure;
     }
     record("local_asr_session_start", startedAtMs);
-    const early = heldBack ?? [];
-    heldBack = null;
-    for (const audio of early) sendChunk(audio);
+  }
+
+  /** After the recording before this one, whose last words may still be worked on. */
+  async function openInTurn(session: string): Promise<void> {
+    const before = serviceIsFree;
+    const stay = Promise.withResolvers<unknown>();
+    serviceIsFree = stay.promise;
+    leaveService = () => stay.resolve(before);
+    try {
+      await orCanceled(before);
+      await openSession(session);
+    } catch (failure) {
+      leaveService();
+      throw failure;
+    }
+    await sendHeldBack();
   }
 
   async function openRecorder(): Promise<void> {
     const startedAtMs = Date.now();
     const creation = createRealtimePcmRecorder(state.mediaStream, {
       chunkDurationMs: LOCAL_REALTIME_CHUNK_DURATION_MS,
-      onChunk: sendChunk,
+      onChunk: takeChunk,
     });
     try {
       recorder = await orCanceled(creation);
@@ -179,7 +216,18 @@ export function createLocalRealtimeCapture({
     const silenced = recorder?.dispose();
     close();
     await silenced;
-    await bridge().cancelLocalRealtimeAsr({ sessionId: session });
+    await bridge().cancelLocalRealtimeAsr({ sessionId: session }).finally(leaveService);
+  }
+
+  /** Rejects once the recogniser has given no sign for long. */
+  function watchForSigns(): { silence: Promise<never>; stop: () => void } {
+    lastSignAtMs = Date.now();
+    const silence = Promise.withResolvers<never>();
+    const timer = setInterval(() => {
+      if (Date.now() - lastSignAtMs < MAX_SILENCE_MS) return;
+      silence.reject(new Error("The local model does not answer any more."));
+    }, 1000);
+    return { silence: silence.promise, stop: () => clearInterval(timer) };
   }
 
   signal.addEventListener("abort", () => void cancel().catch(() => {}));
@@ -198,7 +246,7 @@ export function createLocalRealtimeCapture({
       unsubscribe = bridge().onLocalRealtimeAsrEvent(handleEvent);
       let refusal: unknown = null;
       let isRecording = false;
-      opening = openSession(session);
+      opening = openInTurn(session);
       opening.catch((failure) => {
         refusal = failure;
         if (isRecording) reportRefusedSession(failure);
@@ -213,19 +261,21 @@ export function createLocalRealtimeCapture({
       const flushStartedAtMs = Date.now();
       await recorder?.stop().catch(() => {});
       record("audio_recorder_flush", flushStartedAtMs);
+      onCaptured();
       signal.throwIfAborted();
 
       const isLoading = heldBack !== null;
-      if (isLoading) setStatus("Loading...", "processing", "Loading local model");
+      if (isLoading) showProgress(recording, "Loading...", "Loading local model");
       await opening;
       signal.throwIfAborted();
 
       const startedAtMs = Date.now();
       const tooltip = getLocalAsrBacklogTooltip(queuedAudioMs);
-      if (isLoading || tooltip) setStatus("Transcribing...", "processing", tooltip);
+      if (isLoading || tooltip) showProgress(recording, "Transcribing...", tooltip);
+      const signs = watchForSigns();
       try {
         const request = bridge().stopLocalRealtimeAsr({ sessionId, sequence: sequence + 1 });
-        const answer = await orCanceled(request);
+        const answer = await orCanceled(Promise.race([request, signs.silence]));
         if (!answer.success) {
           throw new Error(answer.error || "Local realtime transcription finalization failed.");
         }
@@ -238,8 +288,13 @@ export function createLocalRealtimeCapture({
           startedAtMs + drainMs,
         );
         record("local_realtime_stop_total", startedAtMs);
-      } finally {
         close();
+        leaveService();
+      } catch (failure) {
+        void cancel().catch(() => {});
+        throw failure;
+      } finally {
+        signs.stop();
       }
       if (text) publishPreview(text, { final: true });
       return text;

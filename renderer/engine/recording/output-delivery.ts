@@ -28,6 +28,8 @@ interface TextOutput {
   /** A voice task, or the mode of a stored request. */
   mode: string;
   text: unknown;
+  /** The window that was in front when it was spoken. */
+  target?: Partial<ActiveWindowInfo> | null;
   stageTimings?: TraceDetail[] | null;
   api?: DeliveryApi;
 }
@@ -36,12 +38,13 @@ const asText = (value: unknown): string => String(value ?? "");
 
 type Insertion = () => Promise<PasteTextResult | TypeTextResult>;
 
-function chooseInsertion(mode: string, text: string, api: DeliveryApi): Insertion {
+function chooseInsertion({ api = bridge(), mode, target }: TextOutput, text: string): Insertion {
   const { pasteText, typeText } = api;
-  if (mode === "copilot" && typeText) return () => typeText(text);
+  const options = { targetHwnd: target?.hwnd ?? null };
+  if (mode === "copilot" && typeText) return () => typeText(text, options);
   if (!pasteText) throw new Error("Paste output API is not available.");
-  const options = { polish: mode === "transcription" || mode === "dictation", mode };
-  return () => pasteText(text, options);
+  const polish = mode === "transcription" || mode === "dictation";
+  return () => pasteText(text, { ...options, polish });
 }
 
 /** A failed paste must not lose the text: it stays on the clipboard. */
@@ -63,16 +66,14 @@ async function leaveOnClipboard(
   };
 }
 
-async function deliverPasteOutputForMode({
-  mode,
-  text,
-  stageTimings = null,
-  api = bridge(),
-}: TextOutput): Promise<PasteTextResult | TypeTextResult> {
+async function deliverPasteOutputForMode(
+  output: TextOutput,
+): Promise<PasteTextResult | TypeTextResult> {
+  const { api = bridge(), stageTimings } = output;
   if (!api) throw new Error("Output API is not available.");
-  const output = asText(text);
-  const insert = chooseInsertion(mode, output, api);
-  const answer = await insert().catch((failure: unknown) => leaveOnClipboard(output, failure, api));
+  const text = asText(output.text);
+  const insert = chooseInsertion(output, text);
+  const answer = await insert().catch((failure: unknown) => leaveOnClipboard(text, failure, api));
   appendTraceDetails(stageTimings, answer.traceDetails);
   return answer;
 }

@@ -1,11 +1,9 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { signedOutAuthState } from "../../../src/shared/cloud/account.ts";
 import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
 import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { DEFAULT_CONFIG } from "../../../src/shared/settings/config-defaults.ts";
 import { processWithDictationLlm } from "../cloud/cloud-dictation.ts";
 import { processWithCopilotLlm } from "../copilot/cloud-question.ts";
-import { state } from "../state/runtime-state.ts";
 import {
   type ProcessingPipelineRequest,
   type ProcessingPipelineResult,
@@ -50,15 +48,6 @@ beforeEach(() => {
   copilotLlm.mockResolvedValue(answer as never);
 });
 
-function useRoute(route: "local" | "cloud"): void {
-  const account = signedOutAuthState();
-  state.authState = { ...account, entitlements: { ...account.entitlements, cloudAccess: true } };
-  state.config = {
-    ...DEFAULT_CONFIG,
-    routing: { ...DEFAULT_CONFIG.routing, transcription: { mode: route } },
-  };
-}
-
 async function run(request: Partial<ProcessingPipelineRequest>) {
   const statuses: string[] = [];
   const stageTimings: TraceDetail[] = [];
@@ -76,12 +65,20 @@ async function run(request: Partial<ProcessingPipelineRequest>) {
 }
 
 const local = { isLocalSttExecution: true } as const;
+/** Its text holds its own pattern. */
+const growing: Partial<ProcessingPipelineRequest> = {
+  ...local,
+  transcribeAudio: async () => ({ text: "he ain't" }),
+  cleanupRules: {
+    ...DEFAULT_CONFIG.cleanupRules,
+    replace: [{ pattern: "\\bain't\\b", replace: "ain't here", flags: "g" }],
+  },
+};
 const cleanupModel = { localCleanup: { model: "tovrin-cleanup" } };
 const refuses = (error: unknown) => () => void dictationLlm.mockRejectedValue(error);
 
 test.each<{
   name: string;
-  route: "local" | "cloud";
   request: Partial<ProcessingPipelineRequest>;
   given?: () => void;
   expected: Partial<ProcessingPipelineResult>;
@@ -89,13 +86,23 @@ test.each<{
 }>([
   {
     name: "local transcription is cleaned by the rules",
-    route: "local",
     request: local,
     expected: { finalText: "said, so", rawText: "said; so", cleanupKind: "deterministic" },
   },
   {
+    name: "a rule that finds its own words is applied once",
+    request: growing,
+    expected: { finalText: "he ain't here" },
+  },
+  {
+    name: "a rule that finds its own words is applied once, after the cleanup model too",
+    request: { ...growing, ...cleanupModel, mode: "dictation" },
+    given: () => cleanupLocalText.mockResolvedValue({ success: true, text: "he ain't" }),
+    expected: { finalText: "he ain't here" },
+    statuses: ["Cleaning up..."],
+  },
+  {
     name: "what was heard live stands in for an empty transcript",
-    route: "local",
     request: {
       ...local,
       transcriptPromise: Promise.resolve({ text: " " }),
@@ -105,14 +112,12 @@ test.each<{
   },
   {
     name: "local dictation uses the cleanup model",
-    route: "local",
     request: { ...local, ...cleanupModel, mode: "dictation" },
     expected: { finalText: "tidy, text", cleanupKind: "offline-model", status: "success" },
     statuses: ["Cleaning up..."],
   },
   {
     name: "a failed cleanup model leaves the rules",
-    route: "local",
     request: { ...local, ...cleanupModel, mode: "dictation" },
     given: () => cleanupLocalText.mockResolvedValue({ success: false, error: "no model" }),
     expected: {
@@ -124,49 +129,35 @@ test.each<{
   },
   {
     name: "cloud transcription stays as it came",
-    route: "cloud",
     request: {},
     expected: { finalText: "said; so", cleanupKind: "none", executionModeUsed: "cloud" },
   },
   {
     name: "cloud dictation is one call",
-    route: "cloud",
     request: { mode: "dictation" },
     expected: { rawText: "heard", finalText: "Rewritten.", cleanupKind: "cloud-model" },
     statuses: ["Understanding...", "Responding..."],
   },
   {
     name: "a refused rewrite falls back to the transcript that came with it",
-    route: "cloud",
     request: { mode: "dictation", throwOnError: true },
     given: refuses(failure({ transcript: " heard " })),
     expected: { status: "warning", warningMessage: "quota", rawText: "heard", finalText: "heard" },
     statuses: ["Understanding...", "Responding..."],
   },
   {
-    name: "a rewrite after a separate transcription falls back to that one",
-    route: "local",
-    request: { mode: "dictation", throwOnError: true },
-    given: refuses(failure({})),
-    expected: { status: "warning", finalText: "said; so" },
-    statuses: ["Understanding...", "Responding..."],
-  },
-  {
     name: "a copilot answer may be for reading",
-    route: "cloud",
     request: { mode: "copilot" },
     expected: { finalText: "Answer.", copilotOutputType: "display", executionModeUsed: "cloud" },
     statuses: ["Responding..."],
   },
   {
     name: "a failed transcription has no text",
-    route: "cloud",
     request: { transcribeAudio: () => Promise.reject(new Error("offline")) },
     expected: { status: "error", errorMessage: "offline", finalText: "" },
   },
   {
     name: "a cancel overrides whatever came back",
-    route: "cloud",
     request: { mode: "dictation", signal: AbortSignal.abort() },
     given: refuses(failure({ transcript: "heard" })),
     expected: {
@@ -177,8 +168,7 @@ test.each<{
     },
     statuses: ["Understanding...", "Responding..."],
   },
-])("$name", async ({ route, request, given, expected, statuses = [] }) => {
-  useRoute(route);
+])("$name", async ({ request, given, expected, statuses = [] }) => {
   given?.();
   const outcome = await run(request);
   expect(outcome.result).toMatchObject(expected);
@@ -186,7 +176,6 @@ test.each<{
 });
 
 test("a failure that is passed on leaves its stages behind once", async () => {
-  useRoute("cloud");
   dictationLlm.mockRejectedValue(failure({ traceDetails: [stage("server")] }));
   const stageTimings: TraceDetail[] = [];
   await expect(run({ mode: "dictation", throwOnError: true, stageTimings })).rejects.toThrow(
@@ -221,7 +210,6 @@ test.each<[string, () => Partial<ProcessingPipelineRequest>]>([
     },
   ],
 ])("a question that was %s is kept, and not taken for its own answer", async (_name, given) => {
-  useRoute("cloud");
   const request = run({ mode: "copilot", throwOnError: true, ...given() });
   await expect(request).rejects.toMatchObject({ transcript: "heard" });
 });

@@ -2,6 +2,7 @@ import { explainCurableCause } from "../../../src/shared/errors/user-facing-erro
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
 import { setLiveTrace } from "../../../src/shared/history/live-trace.ts";
 import type { LiveTraceRun } from "../../../src/shared/history/trace-timeline.ts";
+import { awaitWithTimeout } from "../await-with-timeout.ts";
 import {
   maybeShowAccountLimitToast,
   refreshAccountAfterCloudSuccess,
@@ -20,8 +21,8 @@ import {
 } from "../session/failure-messages.ts";
 import { setError, setLastTranscriptionText } from "../state/dictation-panel.ts";
 import { isCopilotTask } from "../state/recording-session.ts";
-import { END_SOUND_SRC, recordingLifecycle, state } from "../state/runtime-state.ts";
-import { getPanelTransport, goesToChat, usesCloudCopilot } from "./copilot-processing.ts";
+import { END_SOUND_SRC, hasAttention, releaseRecording, state } from "../state/runtime-state.ts";
+import { getPanelTransport, goesToChat, isAnsweredHere } from "./copilot-processing.ts";
 import {
   completeVoiceSessionFromResult,
   persistVoiceSessionHistoryEntryInBackground,
@@ -37,6 +38,9 @@ import {
   notifyPanelOfResult,
   type StoppedRecording,
 } from "./stopped-recording.ts";
+
+/** It was asked for at the press. */
+const SPOKEN_INTO_WAIT_MS = 100;
 
 /** Lengths and choices only: what was asked and answered stays out of the log. */
 function logCopilotInstantDecision(event: string, details: Record<string, unknown>): void {
@@ -59,7 +63,8 @@ export function logCopilotDelivery(
 }
 
 function playStopCueIfEnabled(stopped: StoppedRecording): void {
-  if (stopped.stopCuePlayed || state.config?.app.audioCues.stop === false) return;
+  if (stopped.stopCuePlayed || !hasAttention(stopped.recording)) return;
+  if (state.config?.app.audioCues.stop === false) return;
   stopped.stopCuePlayed = true;
   const requestedAtMs = Date.now();
   const pushLiveTraceStage = followLiveTrace(stopped);
@@ -94,10 +99,12 @@ async function deliverText(stopped: StoppedRecording): Promise<void> {
   const { mode, recording, result } = stopped;
   logCopilotDelivery(stopped, "deliver-paste");
   stopped.deliveryStartedAtMs = Date.now();
+  const spokenInto = recording.copilotContext?.windowInfo ?? recording.frontWindow;
   try {
     const { channel, insertedText } = await deliverConfiguredTextOutput({
       mode,
       text: result.finalText,
+      target: await awaitWithTimeout(spokenInto, SPOKEN_INTO_WAIT_MS, null),
       config: state.config,
       stageTimings: recording.stageTimings,
     });
@@ -163,7 +170,7 @@ export async function deliverResult(stopped: StoppedRecording): Promise<void> {
     triggerSource: recording.trigger?.source ?? "",
   });
   logCopilotDelivery(stopped, "delivery-decision", {
-    useCopilotCloudPipeline: usesCloudCopilot(stopped),
+    useCopilotCloudPipeline: isAnsweredHere(stopped),
     ...plan,
     pasteEnabled: state.config?.output.paste !== false,
     clipboardEnabled: state.config?.output.clipboard !== false,
@@ -213,7 +220,7 @@ export function handleProcessingFailure(stopped: StoppedRecording, failure: unkn
   result.errorMessage =
     loss?.message ?? explainCurableCause(failure) ?? getFriendlyRecordingFailureMessage(failure);
   result.status = "error";
-  setError(result.errorMessage);
+  if (hasAttention(recording)) setError(result.errorMessage);
   recording.panelAnswer?.fail(result.errorMessage);
   if (!loss) explainFailure(stopped, failure);
   notifyPanelOfResult(stopped, {
@@ -313,18 +320,17 @@ function finalizeLiveTraceRun(run: LiveTraceRun | null, status: LiveTraceRun["st
   if (!run) return;
   run.status = status;
   run.completedAtMs = Date.now();
-  state.liveTraceRun = run;
-  setLiveTrace(run);
+  if (run === state.liveTraceRun) setLiveTrace(run);
 }
 
 /** The last step of every processed request, in one go: the next recording may begin right after. */
 export function finishProcessedRecording(stopped: StoppedRecording): void {
+  const { recording, result } = stopped;
   logDiagnostics(stopped);
   saveToHistory(stopped);
   playStopCueIfEnabled(stopped);
-  recordingLifecycle.release();
-  finalizeLiveTraceRun(stopped.traceRun, stopped.result.status);
-  completeVoiceSessionFromResult(stopped.result);
-  const { recording, result } = stopped;
+  releaseRecording(recording);
+  finalizeLiveTraceRun(stopped.traceRun, result.status);
+  completeVoiceSessionFromResult({ ...result, sessionId: recording.sessionId });
   if (recording.cloud && result.status !== "error") refreshAccountAfterCloudSuccess();
 }

@@ -10,18 +10,17 @@ import { maybeShowAccountLimitToast } from "../cloud/account-refresh.ts";
 import { type Transcript, transcribeAudio } from "../cloud/transcribe-audio.ts";
 import { buildPanelInitialScreenshots } from "../copilot/panel-screenshots.ts";
 import { stopOverlayWaveformLevelMonitor } from "../pill/overlay-publication.ts";
-import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
+import { getRetryAction, showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
 import { FRIENDLY_NO_VOICE_MESSAGE } from "../session/failure-messages.ts";
-import { setError, setStatus } from "../state/dictation-panel.ts";
+import { setError, setStatus, showProgress } from "../state/dictation-panel.ts";
 import { getQuickProcessingText, isCopilotTask } from "../state/recording-session.ts";
-import { shouldUseCloudDictationPipeline } from "../state/routing.ts";
-import { recordingLifecycle, state } from "../state/runtime-state.ts";
+import { hasAttention, isCurrent, recordingLifecycle, state } from "../state/runtime-state.ts";
 import { getRecordingTask, type VoiceRecording } from "../state/voice-recording.ts";
 import {
   collectCopilotContext,
   goesToChat,
   handOverToChat,
-  usesCloudCopilot,
+  isAnsweredHere,
 } from "./copilot-processing.ts";
 import { createRecognitionLoss } from "./local-realtime-capture.ts";
 import {
@@ -66,7 +65,7 @@ const NO_LIVE_SPEECH: LiveSpeech = { text: "", finalizationMs: null, failure: nu
 
 async function finishLocalSpeech(recording: VoiceRecording): Promise<LiveSpeech> {
   const { captureFailure, localSpeech } = recording;
-  if (!localSpeech || shouldBypassRecordingProcessing(state.pendingStopIntent)) {
+  if (!localSpeech || shouldBypassRecordingProcessing(recording.stopIntent)) {
     return NO_LIVE_SPEECH;
   }
   if (captureFailure?.isRecognitionLost) {
@@ -135,10 +134,9 @@ function startTranscription(
     const text = typeof transcript === "string" ? transcript : transcript.text;
     return goesToChat(stopped) ? Promise.resolve({ text }) : null;
   }
-  if (stopped.recording.localSpeech) return Promise.resolve({ text: localText });
-  const isCloudDictation = stopped.mode === "dictation" && shouldUseCloudDictationPipeline();
-  if (isCloudDictation || usesCloudCopilot(stopped)) return null;
-  const transcript = transcribeAudio(stopped.audioBlob, { mode: "cloud" }, stopped);
+  if (stopped.recording.route === "local") return Promise.resolve({ text: localText });
+  if (stopped.mode === "dictation" || isAnsweredHere(stopped)) return null;
+  const transcript = transcribeAudio(stopped.audioBlob, stopped);
   // It may fail while the context is still being awaited; whoever awaits it reports that.
   transcript.catch(() => {});
   return transcript;
@@ -150,16 +148,13 @@ async function runPipeline(
   details: Partial<ProcessingPipelineRequest>,
 ): Promise<void> {
   const { recording } = stopped;
-  const isLocalSttExecution = recording.localSpeech !== null;
   stopped.result = await runProcessingPipeline({
     ...stopped,
     transcribeAudio,
     mode,
     selectedText: stopped.selectedTextCapture,
     stageTimings: recording.stageTimings,
-    // The settings may have changed since.
-    transcriptionRouteOverride: { mode: isLocalSttExecution ? "local" : "cloud" },
-    isLocalSttExecution,
+    isLocalSttExecution: recording.route === "local",
     cleanupRules: state.config?.cleanupRules ?? null,
     language: state.config?.modes.transcription.transcription.language ?? "auto",
     localCleanup: state.config?.localCleanup ?? null,
@@ -169,7 +164,8 @@ async function runPipeline(
   });
 }
 
-function reportFallback({ mode, result }: StoppedRecording): void {
+function reportFallback(stopped: StoppedRecording): void {
+  const { mode, result } = stopped;
   if (result.status !== "warning") return;
   const modeLabel = isCopilotTask(mode) ? "Copilot" : "Dictation";
   const { warningMessage } = result;
@@ -178,7 +174,7 @@ function reportFallback({ mode, result }: StoppedRecording): void {
   const status = result.llmDiagnostics?.httpStatus ?? "no answer";
   console.error(`${modeLabel} pipeline failed; falling back to transcript:`, status);
   const message = `${modeLabel} failed, using transcription. ${warningMessage}`;
-  setError(message);
+  if (hasAttention(stopped.recording)) setError(message);
   if (isExplained) return;
   const title = `${modeLabel} fallback`;
   const dedupeKey = `recording:${modeLabel.toLowerCase()}_pipeline_warning`;
@@ -197,8 +193,7 @@ async function answerCopilotQuestion(
   await collectCopilotContext(stopped);
   // An answer that began to arrive over the live connection goes on in the session that it has.
   const { isAnsweredLive, recording } = stopped;
-  stopped.streamDisplayToPanel =
-    usesCloudCopilot(stopped) && !isAnsweredLive && recording.panelAnswer === null;
+  stopped.streamDisplayToPanel = !isAnsweredLive && recording.panelAnswer === null;
   await runPipeline(stopped, "copilot", {
     ...details,
     panelSeed: stopped.streamDisplayToPanel
@@ -211,7 +206,7 @@ async function answerCopilotQuestion(
   });
   logCopilotDelivery(stopped, "pipeline-result", {
     status: stopped.result.status,
-    useCopilotCloudPipeline: usesCloudCopilot(stopped),
+    useCopilotCloudPipeline: isAnsweredHere(stopped),
     streamCopilotDisplayToPanel: stopped.streamDisplayToPanel,
   });
 }
@@ -229,7 +224,7 @@ async function writeDictation(
   }
   await runPipeline(stopped, mode, {
     ...details,
-    onStatusUpdate: (text) => setStatus(text, "processing"),
+    onStatusUpdate: (text) => showProgress(stopped.recording, text),
   });
   if (wasCanceledWhileProcessing(stopped)) return;
   // Pasting nothing would delete what is selected, and empty the clipboard.
@@ -251,7 +246,7 @@ function reportUnfinishedCleanup({ result }: StoppedRecording): void {
 /** What needs no answer is done before it arrives: the user waits for what comes after. */
 function showProcessing(stopped: StoppedRecording): void {
   const { mode, recording } = stopped;
-  setStatus(isCopilotTask(mode) ? "Processing..." : "Transcribing...", "processing");
+  showProgress(recording, isCopilotTask(mode) ? "Processing..." : "Transcribing...");
   appendTraceDetailTiming(
     recording.stageTimings,
     "recording_capture",
@@ -272,7 +267,7 @@ export async function processRecording(
   const { liveAnswer = null } = words;
   stopped.isAnsweredLive = liveAnswer !== null && !(liveAnswer instanceof CloudStreamError);
   const transcriptPromise = startTranscription(stopped, words);
-  state.currentMode = "transcription";
+  if (isCurrent(recording)) state.currentMode = "transcription";
 
   const details = {
     transcriptPromise,
@@ -291,20 +286,24 @@ export async function processRecording(
 }
 
 function endCanceledProcessing(stopped: StoppedRecording): void {
-  Object.assign(stopped.result, {
-    status: "cancelled",
-    errorMessage: "Recording canceled.",
+  const { hasTimedOut, recording, result, traceId } = stopped;
+  const timeout = recording.cloud ? CLOUD_TIMEOUT : LOCAL_TIMEOUT;
+  const message = hasTimedOut ? timeout : recording.interruption || "Recording canceled.";
+  Object.assign(result, {
+    status: hasTimedOut ? "error" : "cancelled",
+    errorMessage: message,
     warningMessage: "",
-    finalText: "",
+    // For the history only.
+    finalText: result.finalText || result.rawText,
   });
-  if (stopped.hasTimedOut) {
-    finishCanceledRecording(stopped, stopped.recording.cloud ? CLOUD_TIMEOUT : LOCAL_TIMEOUT, {
-      title: "Transcription timed out",
-      dedupeKey: "recording:processing_timeout",
-    });
-  } else {
-    finishCanceledRecording(stopped, "Recording canceled.");
-  }
+  const toast = {
+    title: "Transcription timed out",
+    durationMs: 7000,
+    dedupeKey: "recording:processing_timeout",
+    // Another try is made in the cloud, which is not where this one was to be heard.
+    action: recording.cloud && getRetryAction(traceId),
+  };
+  finishCanceledRecording(stopped, message, hasTimedOut ? toast : null);
 }
 
 type Process = (stopped: StoppedRecording) => Promise<void>;
@@ -314,6 +313,7 @@ async function processAndDeliver(
   speech: LiveSpeech,
   process: Process,
 ): Promise<void> {
+  const { turn } = stopped.recording;
   let { failure } = speech;
   try {
     if (!failure) {
@@ -323,6 +323,9 @@ async function processAndDeliver(
   } catch (error) {
     failure = error;
   }
+  // What comes now is up to the user, who may hold the next sentence's key for long.
+  stopped.endTimeLimit();
+  await turn;
   // The words may be all that is left of it: sound is kept only for those who want that.
   const { transcript } = Object(failure) as { transcript?: unknown };
   if (failure || stopped.hasTimedOut) {
@@ -334,8 +337,16 @@ async function processAndDeliver(
   finishProcessedRecording(stopped);
 }
 
+/** As soon as the last sound is taken: whoever has stopped must not be heard any longer. */
+export function closeMicrophone(recording: VoiceRecording): void {
+  if (!isCurrent(recording)) return;
+  void recordingAudioDucking.release();
+  releaseMicrophoneAfterRecording();
+}
+
 /** Before anything is waited for: from now on a press is meant for the next recording. */
 export function enterProcessing(recording: VoiceRecording): void {
+  if (!isCurrent(recording)) return;
   stopOverlayWaveformLevelMonitor();
   if (recording.pendingStopRequestedAtMs === null) {
     // Nobody asked for it: the microphone is gone, or the service has refused.
@@ -343,7 +354,7 @@ export function enterProcessing(recording: VoiceRecording): void {
     setStatus(getQuickProcessingText(getRecordingTask(recording)), "processing");
   }
   // A cancelled one is over in a moment, without another pill.
-  if (shouldBypassRecordingProcessing(state.pendingStopIntent)) return;
+  if (shouldBypassRecordingProcessing(recording.stopIntent)) return;
   recordingLifecycle.markFinalizing();
 }
 
@@ -368,8 +379,8 @@ export async function endRecording(
   process: Process,
 ): Promise<void> {
   // Read only now: the user may have cancelled while the last words were being recognised.
-  const stopIntent = state.pendingStopIntent;
-  recordingLifecycle.setStopIntent("process");
+  const { stopIntent } = recording;
+  recording.stopIntent = "process";
   const stopped = createStoppedRecording(recording, stopIntent);
   stopped.localFinalizationMs = speech.finalizationMs;
   reportInterruption(recording);
@@ -386,8 +397,7 @@ export async function endRecording(
     finishCanceledRecording(stopped, RECORDING_TOO_SHORT_MESSAGE, {});
     return;
   }
-  void recordingAudioDucking.release();
-  releaseMicrophoneAfterRecording();
+  closeMicrophone(recording);
 
   // Recognised words count as voice, however softly they were spoken.
   const hasOutcome = Boolean(speech.failure || speech.text);

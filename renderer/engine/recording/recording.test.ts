@@ -51,7 +51,7 @@ const CLOUD_SESSION = {
   sessionToken: "a.b.c",
   expiresAt: "2999-01-01T00:00:00.000Z",
   transport: "batch",
-  batchUploadEncoding: "ogg_opus",
+  batchUploadEncoding: "pcm_wav",
   audioFormat: { encoding: "pcm_s16le", sampleRateHz: 16000, channels: 1 },
 };
 const cloudAnswer = (text: string) => ({
@@ -128,7 +128,7 @@ beforeEach(() => {
 afterEach(async () => {
   await settle();
   expect(recordingLifecycle.phase).toBe("idle");
-  expect(state.mediaRecorder).toBeNull();
+  expect(state.recording.mediaRecorder).toBeNull();
   expect(machine.liveMicrophones()).toBe(0);
   vi.useRealTimers();
   vi.unstubAllGlobals();
@@ -251,7 +251,8 @@ test("a cancel while the last words are still being recognised holds", async () 
   cancelQuickRecording();
   await settle();
   expect(api.cancelLocalRealtimeAsr).toHaveBeenCalled();
-  expect([api.pasteText.mock.calls, saved, toasts()]).toEqual([[], [], []]);
+  expect([api.pasteText.mock.calls, toasts()]).toEqual([[], []]);
+  expect(saved).toMatchObject([{ finalText: "never mind", errorMessage: "Recording canceled." }]);
   expect(getLastVoiceSessionTerminalResult()).toMatchObject({ status: "cancelled" });
 });
 
@@ -475,39 +476,29 @@ function awaitCloudForever(): void {
   api.createExecutionSession.mockReturnValue(new Promise(() => {}));
 }
 
-/** A plan may keep a recording on this computer although the settings send the audio away. */
-async function recordForCloud(intent: "transcribe" | "rewrite" = "transcribe"): Promise<void> {
+async function recordForUpload(task: "transcription" | "dictation" = "transcription") {
   sendToCloud();
-  const mode = { feature: "dictation", intent, presentation: "paste-only" } as const;
-  const startPlan = { ...mode, ready: true, route: "local", captureMode: "microphone" } as const;
-  await toggleRecording("transcription", null, { startPlan });
-  expect(state.activeRecordingTransport).toBe("batch");
+  await toggleRecording(task);
+  sendChunk(new Uint8Array(4));
   await hold(2000);
 }
+const TIMED_OUT = "Transcription took too long and was canceled. Please try again.";
 const upload = () => until(() => api.aiAudioRun.mock.calls.length > 0);
 
-test("a whole recording is transcribed by the session prepared while it ran", async () => {
-  await recordForCloud();
-  await toggleRecording();
-  await until(() => saved.length > 0);
-  expect(api.createExecutionSession).toHaveBeenCalledTimes(1);
-  expect(api.pasteText.mock.calls[0]?.[0]).toBe("from afar");
-});
-
 test.each([
-  ["a cancel", () => cancelQuickRecording(), []],
-  ["the time-out", () => hold(45_000), ["Transcription timed out. Please try again."]],
+  ["a cancel", () => cancelQuickRecording(), "Recording canceled.", []],
+  ["the time-out", () => hold(45_000), TIMED_OUT, [TIMED_OUT]],
 ])(
   "%s ends the processing: nothing is pasted, the audio stays",
-  async (_name, interrupt, shown) => {
-    await recordForCloud();
+  async (_name, interrupt, errorMessage, shown) => {
+    await recordForUpload();
     api.aiAudioRun.mockReturnValue(new Promise(() => {}));
     await toggleRecording();
     await upload();
     await interrupt();
     await until(() => saved.length > 0);
     expect(api.cancelCloudAudio).toHaveBeenCalled();
-    expect(saved).toMatchObject([{ status: "error", errorMessage: "Recording canceled." }]);
+    expect(saved).toMatchObject([{ status: "error", errorMessage }]);
     expect(saved[0]?.audio).not.toBeNull();
     expect([api.pasteText.mock.calls, toasts()]).toEqual([[], shown]);
     expect(getLastVoiceSessionTerminalResult()).toMatchObject({ status: "cancelled" });
@@ -629,12 +620,7 @@ test("the sound of a recording leaves the memory with it", async () => {
 });
 
 async function dictateForUpload(): Promise<void> {
-  sendToCloud();
-  const batchUploadEncoding = "pcm_wav";
-  api.createExecutionSession.mockResolvedValue({ ...CLOUD_SESSION, batchUploadEncoding });
-  await toggleRecording("transcription");
-  sendChunk(new Uint8Array(4));
-  await hold(2000);
+  await recordForUpload();
   await toggleRecording();
   await upload();
 }
@@ -657,10 +643,6 @@ test("whoever is signed out while the service writes keeps the sound of their wo
 
 test("a dictation that becomes a question is shown as one", async () => {
   sendToCloud();
-  api.createExecutionSession.mockResolvedValue({
-    ...CLOUD_SESSION,
-    batchUploadEncoding: "pcm_wav",
-  });
   await toggleRecording("dictation");
   expect(state.dictationStatusState).toBe("recording-dictation");
   await toggleRecording("copilot");
@@ -668,23 +650,15 @@ test("a dictation that becomes a question is shown as one", async () => {
   cancelQuickRecording();
 });
 
-test("a time-out of the service says so", async () => {
-  api.aiAudioRun.mockReturnValue(new Promise(() => {}));
-  await dictateForUpload();
-  await hold(45_000);
-  await until(() => saved.length > 0);
-  expect(toasts()).toEqual(["Transcription took too long and was canceled. Please try again."]);
-});
-
 test.each([
   ["session", () => api.createExecutionSession.mockRejectedValue(new Error("offline"))],
   ["upload", () => api.aiAudioRun.mockRejectedValue(new Error("offline"))],
 ])("without a network the audio is kept and nothing is pasted (%s)", async (_name, goOffline) => {
   goOffline();
-  await recordForCloud();
+  await recordForUpload();
   await toggleRecording();
   await until(() => saved.length > 0);
-  expect(saved).toMatchObject([{ status: "error", audio: { mimeType: "audio/webm" } }]);
+  expect(saved).toMatchObject([{ status: "error", audio: { mimeType: "audio/wav" } }]);
   expect([api.pasteText.mock.calls.length, toasts().length]).toEqual([0, 1]);
 });
 
@@ -693,7 +667,7 @@ test("a refused rewrite without any words pastes nothing, and is traced once", a
   const details = [{ name: "cf_rewrite", startedAt: at, completedAt: at, durationMs: 0 }];
   const refusal = { error: "busy", trace: { completedAt: at, details } };
   api.aiAudioRun.mockResolvedValue({ status: 503, body: JSON.stringify(refusal) });
-  await recordForCloud("rewrite");
+  await recordForUpload("dictation");
   await toggleRecording();
   await until(() => saved.length > 0);
   expect(saved).toMatchObject([{ status: "error", mode: "dictation", finalText: "" }]);

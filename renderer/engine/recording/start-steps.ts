@@ -12,8 +12,13 @@ import {
 } from "../session/start-errors.ts";
 import { setError, setStatus } from "../state/dictation-panel.ts";
 import { getActiveTask } from "../state/recording-session.ts";
-import { shouldKickOffCloudAuthPreflight } from "../state/routing.ts";
-import { recordingLifecycle, START_SOUND_SRC, state } from "../state/runtime-state.ts";
+import {
+  isCurrent,
+  isListening,
+  recordingLifecycle,
+  START_SOUND_SRC,
+  state,
+} from "../state/runtime-state.ts";
 import type { VoiceRecording } from "../state/voice-recording.ts";
 import { requestCaptureFailureStop } from "./recording-endings.ts";
 import { recordingAudioDucking } from "./system-audio-ducking-controller.ts";
@@ -23,9 +28,7 @@ import { recordingAudioDucking } from "./system-audio-ducking-controller.ts";
 const START_CUE_WAIT_MS = 1200;
 
 /** From here on the request has its name. */
-export function enterStart(recording: VoiceRecording, requestId: string): void {
-  const { stageTimings, trigger } = recording;
-  recording.requestId = requestId;
+export function enterStart({ requestId, stageTimings, trigger }: VoiceRecording): void {
   state.activeVoiceRequestId = requestId;
   if (trigger) {
     appendTraceDetailTiming(stageTimings, "trigger_to_record_start", trigger.triggeredAtMs);
@@ -42,7 +45,7 @@ export function enterRecording(): void {
 
 function watchMicrophone(recording: VoiceRecording): void {
   const onEnded = () => {
-    if (!state.isRecording) return;
+    if (!isCurrent(recording) || !isListening()) return;
     requestCaptureFailureStop(recording, {
       message: "Microphone capture stopped unexpectedly.",
       title: "Microphone disconnected",
@@ -57,17 +60,11 @@ function watchMicrophone(recording: VoiceRecording): void {
 }
 
 /** Everything that may take its time while the user speaks. */
-export function startListening(
-  recording: VoiceRecording,
-  { needsSignIn }: { needsSignIn: boolean },
-): void {
-  const refreshSignIn = createAuthPreflight(recording);
-  const speechMonitor = createLiveSpeechActivityMonitor(state.mediaStream, {
-    onSpeechDetected: refreshSignIn,
-  });
+export function startListening(recording: VoiceRecording): void {
+  const speechMonitor = createLiveSpeechActivityMonitor(state.mediaStream);
   recording.speechMonitor = speechMonitor;
   recording.signal.addEventListener("abort", () => speechMonitor.dispose());
-  if (!speechMonitor.canDetermineSilence() || needsSignIn) refreshSignIn();
+  if (recording.route === "cloud") refreshSignIn(recording);
   watchMicrophone(recording);
 }
 
@@ -77,9 +74,9 @@ export async function playStartCue(): Promise<void> {
 }
 
 /** Once the recording runs. The cue comes first, so that it is not taken for another's sound. */
-export function quietOthersAfter(cue: Promise<void>): void {
+export function quietOthersAfter(recording: VoiceRecording, cue: Promise<void>): void {
   cue
-    .then(duckOthers)
+    .then(() => duckOthers(recording))
     .catch((failure) =>
       console.debug("System audio ducking setup failed (non-critical):", errorMessage(failure)),
     );
@@ -118,22 +115,18 @@ export function toStartFailure(
   });
 }
 
-/** Refreshes the sign-in while the user speaks, so that the upload finds a fresh one. */
-function createAuthPreflight({ modeAtStart, stageTimings }: VoiceRecording): () => void {
-  let isAsked = false;
-  return () => {
-    if (isAsked || !shouldKickOffCloudAuthPreflight(modeAtStart)) return;
-    isAsked = true;
-    void kickOffAuthRefreshPreflight({
-      onTraceStage: (stage) => appendTraceDetails(stageTimings, [stage]),
-    });
-  };
+/** While the user speaks, so that the answer needs no wait for a fresh one. */
+function refreshSignIn({ stageTimings }: VoiceRecording): void {
+  void kickOffAuthRefreshPreflight({
+    onTraceStage: (stage) => appendTraceDetails(stageTimings, [stage]),
+  });
 }
 
-async function duckOthers(): Promise<void> {
-  if (!state.isRecording) return;
+async function duckOthers(recording: VoiceRecording): Promise<void> {
+  const isWithin = () => isCurrent(recording) && isListening();
+  if (!isWithin()) return;
   const { platform, supported, active } = await recordingAudioDucking.getPlaybackActivity();
   const isWanted = platform === "win32" ? supported && active : recordingAudioDucking.shouldMute();
-  if (!isWanted || !state.isRecording) return;
+  if (!isWanted || !isWithin()) return;
   await recordingAudioDucking.acquire();
 }

@@ -3,6 +3,7 @@ import { signedOutAuthState } from "../../../src/shared/cloud/account.ts";
 import type { ExecutionSession } from "../../../src/shared/cloud/protocol.ts";
 import type { VoiceStartPlan } from "../../../src/shared/voice-capability/voice-start.ts";
 import { state } from "../state/runtime-state.ts";
+import { createVoiceRecording } from "../state/voice-recording.ts";
 import {
   createVoiceSessionCoordinator,
   createVoiceSessionTransportController,
@@ -82,11 +83,12 @@ describe("a start", () => {
 
   it("travels under the id that its prepared session is bound to", async () => {
     take.mockReturnValue(lease);
-    const view = await coordinator.startSession({ task: "copilotChat" });
+    const recording = createVoiceRecording({ task: "copilotChat" });
+    const view = await coordinator.startSession({ recording });
     expect(take).toHaveBeenCalledWith("transcription");
     expect(view).toMatchObject({ requestId: "voice-prepared", transport: "request" });
     expect(startCloudRecording).toHaveBeenCalledWith({
-      requestId: "voice-prepared",
+      recording,
       preparedSessionPromise: lease.sessionPromise,
     });
   });
@@ -95,11 +97,13 @@ describe("a start", () => {
     take.mockReturnValue(null);
     createExecutionSession.mockRejectedValue(new Error("offline"));
     vi.spyOn(console, "warn").mockReturnValue();
-    const view = await coordinator.startSession({ task: "dictation" });
+    const recording = createVoiceRecording({ task: "dictation" });
+    const view = await coordinator.startSession({ recording });
     expect(view?.requestId).toMatch(/^voice-[0-9a-z]+-[0-9a-f-]{36}$/);
     expect(createExecutionSession).toHaveBeenCalledWith({
       task: "dictation",
       traceId: view?.requestId,
+      signal: recording.signal,
     });
   });
 
@@ -109,6 +113,7 @@ describe("a start", () => {
       cancelVoiceSession("Recording canceled during startup.");
       if (ending === "fails") throw new Error("too late");
     });
-    expect(await coordinator.startSession()).toBeNull();
+    const recording = createVoiceRecording({ task: "transcription" });
+    expect(await coordinator.startSession({ recording })).toBeNull();
   });
 });

@@ -6,7 +6,6 @@ import {
   type VoiceSessionView,
 } from "../../../src/shared/engine/session-model.ts";
 import type {
-  TriggerContext,
   VoiceExecutionTask,
   VoiceSessionTask,
 } from "../../../src/shared/engine/voice-types.ts";
@@ -18,29 +17,26 @@ import {
 import { isCopilotTask } from "../state/recording-session.ts";
 import { getTranscriptionRoutingMode } from "../state/routing.ts";
 import { type EngineRuntimeState, state } from "../state/runtime-state.ts";
+import type { VoiceRecording } from "../state/voice-recording.ts";
 import type { PreparedVoiceSessionPool } from "./prepared-session-pool.ts";
 import { createVoiceRequestId } from "./request-id.ts";
 import {
   beginVoiceSession,
   cancelVoiceSession,
   getActiveVoiceSession,
+  letGoOfVoiceSession,
   markVoiceSessionStopping,
   switchActiveVoiceSessionTask,
   updateVoiceSession,
 } from "./session-store.ts";
 
 interface VoiceSessionStartOptions {
-  task?: VoiceSessionTask;
-  triggerContext?: TriggerContext | null;
+  recording: VoiceRecording;
   startPlan?: VoiceStartPlan | null;
-  signal?: AbortSignal;
 }
 
-interface LocalRecordingStart {
-  requestId: string;
-}
-
-export interface CloudRecordingStart extends LocalRecordingStart {
+export interface CloudRecordingStart {
+  recording: VoiceRecording;
   preparedSessionPromise: Promise<ExecutionSession>;
 }
 
@@ -73,7 +69,7 @@ export function shouldUseCloudVoiceTransport(
     return startPlan.route === "cloud";
   }
   if (!runtimeState.authState.entitlements.cloudAccess) return false;
-  return feature === "copilot" || getTranscriptionRoutingMode(null, runtimeState) === "cloud";
+  return feature === "copilot" || getTranscriptionRoutingMode(runtimeState) === "cloud";
 }
 
 type VoiceSessionTransportController = ReturnType<typeof createVoiceSessionTransportController>;
@@ -86,22 +82,17 @@ export function createVoiceSessionTransportController({
   preparedSessionPool,
   runtimeState = state,
 }: {
-  startLocalRecording: (start: LocalRecordingStart) => Promise<unknown>;
+  startLocalRecording: (recording: VoiceRecording) => Promise<unknown>;
   startCloudRecording: (start: CloudRecordingStart) => Promise<unknown>;
   createExecutionSession: CreateExecutionSession;
   preparedSessionPool: Pick<PreparedVoiceSessionPool, "take">;
-  runtimeState?: RouteState & Pick<EngineRuntimeState, "activeRecordingTransport">;
+  runtimeState?: RouteState;
 }) {
   function requestSession(
     task: VoiceExecutionTask,
-    requestId: string,
-    signal: AbortSignal | undefined,
+    { requestId, signal }: VoiceRecording,
   ): Promise<ExecutionSession> {
-    const session = createExecutionSession({
-      task,
-      traceId: requestId,
-      ...(signal ? { signal } : {}),
-    });
+    const session = createExecutionSession({ task, traceId: requestId, signal });
     // The recorder may fail before it ever looks at the session.
     session.catch((error: unknown) => {
       console.warn("Cloud execution session creation failed in background:", errorMessage(error));
@@ -113,39 +104,35 @@ export function createVoiceSessionTransportController({
     shouldUseCloudTransport: (task: VoiceSessionTask) =>
       shouldUseCloudVoiceTransport(task, runtimeState),
 
-    /** Settles once audio is being captured. */
+    /** Decides where the words are understood. Settles once audio is being captured. */
     async startSession({
-      task,
-      triggerContext,
-      options,
-    }: {
-      task: VoiceSessionTask;
-      triggerContext: TriggerContext | null;
-      options: VoiceSessionStartOptions;
-    }): Promise<VoiceSessionDescriptor> {
-      const isCloud = shouldUseCloudVoiceTransport(task, runtimeState, options.startPlan);
+      recording,
+      startPlan,
+    }: VoiceSessionStartOptions): Promise<VoiceSessionDescriptor> {
+      const { modeAtStart: task, trigger: triggerContext } = recording;
+      const isCloud = shouldUseCloudVoiceTransport(task, runtimeState, startPlan);
+      recording.route = isCloud ? "cloud" : "local";
       const executionTask = getExecutionTaskForVoiceTask(task);
       const lease = isCloud ? preparedSessionPool.take(executionTask) : null;
       // The service binds a prepared session to the id it was made for.
-      const requestId = lease?.requestId ?? createVoiceRequestId();
+      recording.requestId = lease?.requestId ?? createVoiceRequestId();
       const descriptor = createVoiceSessionDescriptor({
         task,
         triggerContext,
         transport: isCloud ? "request" : "local",
-        requestId,
+        requestId: recording.requestId,
       });
       if (!isCloud) {
-        await startLocalRecording({ requestId });
+        await startLocalRecording(recording);
         return { ...descriptor, status: "recording" };
       }
       await startCloudRecording({
-        requestId,
-        preparedSessionPromise:
-          lease?.sessionPromise ?? requestSession(executionTask, requestId, options.signal),
+        recording,
+        preparedSessionPromise: lease?.sessionPromise ?? requestSession(executionTask, recording),
       });
       return {
         ...descriptor,
-        transport: normalizeVoiceSessionTransport(runtimeState.activeRecordingTransport, "request"),
+        transport: normalizeVoiceSessionTransport(recording.activeRecordingTransport, "request"),
         status: "recording",
       };
     },
@@ -159,17 +146,14 @@ export function createVoiceSessionCoordinator({
 }) {
   return {
     /** Null when a cancel ended the session while its recorder was still starting. */
-    async startSession(options: VoiceSessionStartOptions = {}): Promise<VoiceSessionView | null> {
-      const task = options.task ?? state.currentMode;
-      const triggerContext = options.triggerContext ?? null;
+    async startSession(options: VoiceSessionStartOptions): Promise<VoiceSessionView | null> {
+      const { recording } = options;
+      const { modeAtStart: task, trigger: triggerContext } = recording;
       const { sessionId } = beginVoiceSession({ task, triggerContext, transport: "" });
+      recording.sessionId = sessionId;
       const isOvertaken = () => getActiveVoiceSession()?.sessionId !== sessionId;
       try {
-        const descriptor = await transportController.startSession({
-          task,
-          triggerContext,
-          options,
-        });
+        const descriptor = await transportController.startSession(options);
         if (isOvertaken()) return null;
         return updateVoiceSession({ ...descriptor, task, status: "recording" });
       } catch (error) {
@@ -179,6 +163,7 @@ export function createVoiceSessionCoordinator({
     },
     switchTask: switchActiveVoiceSessionTask,
     markStopping: markVoiceSessionStopping,
-    cancelSession: cancelVoiceSession,
+    cancelSession: (reason: string) => cancelVoiceSession(reason),
+    letGoOfSession: letGoOfVoiceSession,
   };
 }

@@ -159,8 +159,14 @@ export function markVoiceSessionStopping(intent: StopIntent = "process"): VoiceS
   return snapshot && toView(snapshot);
 }
 
+/** Its user speaks on. What becomes of it is told later, under its id. */
+export function letGoOfVoiceSession(): void {
+  controller.letGo();
+  notify();
+}
+
 export function completeVoiceSession(outcome: VoiceSessionOutcome): FinishedVoiceSession | null {
-  const snapshot = controller.getSnapshot();
+  const snapshot = controller.getSnapshot(outcome.sessionId);
   if (!snapshot) return null;
   const terminal = controller.completeSync({
     ...(typeof outcome.sessionId === "string" ? { sessionId: outcome.sessionId } : {}),
@@ -182,8 +188,13 @@ export function completeVoiceSession(outcome: VoiceSessionOutcome): FinishedVoic
 
 export function cancelVoiceSession(
   reason = "",
+  sessionId?: string,
 ): (FinishedVoiceSession & { terminal: VoiceSessionTerminalResult }) | null {
-  const cancelled = completeVoiceSession({ status: "cancelled", errorMessage: reason });
+  const cancelled = completeVoiceSession({
+    status: "cancelled",
+    errorMessage: reason,
+    ...(sessionId !== undefined && { sessionId }),
+  });
   const terminal = controller.getTerminal();
   return cancelled && terminal && { ...cancelled, terminal };
 }

@@ -2,7 +2,8 @@ import type { DictationUiSnapshot } from "../../../src/shared/engine/engine-stat
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { createNotice } from "../../../src/shared/notice.ts";
-import { state } from "./runtime-state.ts";
+import { hasAttention, recordingLifecycle, state } from "./runtime-state.ts";
+import type { VoiceRecording } from "./voice-recording.ts";
 
 const COPY_FEEDBACK_MS = 1200;
 const NO_TEXT_YET = "-";
@@ -21,7 +22,8 @@ export function getDictationUiSnapshot(): DictationUiSnapshot {
     lastText: state.dictationLastText || NO_TEXT_YET,
     lastRequestId: state.dictationLastRequestId || null,
     micDataState: statusState,
-    micDisabled: isProcessing,
+    // The next sentence may begin while the last one is still being written.
+    micDisabled: recordingLifecycle.phase === "preparing",
     micAriaBusy: isProcessing ? "true" : "false",
     micAriaLabel: micLabel,
     micTitle: micLabel,
@@ -46,6 +48,11 @@ export function setStatus(text = "", statusState = "", tooltip = ""): void {
   state.dictationStatusTooltip = tooltip;
   notify();
   statusChange.emit();
+}
+
+/** How far the text of a recording is, unless the next one is being spoken. */
+export function showProgress(recording: VoiceRecording, text: string, tooltip = ""): void {
+  if (hasAttention(recording)) setStatus(text, "processing", tooltip);
 }
 
 export function setError(message = ""): void {

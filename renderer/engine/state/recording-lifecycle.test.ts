@@ -1,23 +1,29 @@
 import { describe, expect, it, vi } from "vitest";
+import type { StopIntent } from "../../../src/shared/engine/voice-types.ts";
 import {
   createRecordingLifecycle,
   RECORDING_PHASES,
   type RecordingPhase,
 } from "./recording-lifecycle.ts";
 
+const createHeld = () => ({
+  controller: new AbortController(),
+  stopIntent: "process" as StopIntent,
+});
+
 function inPhase(phase: RecordingPhase) {
   const lifecycle = createRecordingLifecycle();
-  const controller = new AbortController();
-  if (phase !== "idle") lifecycle.begin(controller);
+  const held = createHeld();
+  if (phase !== "idle") lifecycle.begin(held);
   if (phase === "recording") lifecycle.markRecording();
   if (phase === "finalizing") lifecycle.markFinalizing();
-  return { lifecycle, controller };
+  return { lifecycle, controller: held.controller };
 }
 
 describe("recording lifecycle", () => {
   const moves = {
     preparing: (lifecycle: ReturnType<typeof createRecordingLifecycle>) =>
-      lifecycle.begin(new AbortController()),
+      lifecycle.begin(createHeld()),
     recording: (lifecycle: ReturnType<typeof createRecordingLifecycle>) =>
       lifecycle.markRecording(),
     finalizing: (lifecycle: ReturnType<typeof createRecordingLifecycle>) =>
@@ -63,7 +69,7 @@ describe("recording lifecycle", () => {
     lifecycle.setStopIntent("open_chat");
     lifecycle.release();
     expect(lifecycle.stopIntent).toBe("open_chat");
-    lifecycle.begin(new AbortController());
+    lifecycle.begin(createHeld());
     expect(lifecycle.stopIntent).toBe("process");
   });
 });

@@ -33,16 +33,22 @@ function normalizeStopIntent(value: unknown): StopIntent {
   return value === "cancel" || value === "open_chat" ? value : "process";
 }
 
-/** The one authority on where a recording is in its life. */
+/** What the lifecycle ends or gives up on behalf of the recording that it holds. */
+interface HeldRecording {
+  readonly controller: AbortController;
+  stopIntent: StopIntent;
+}
+
+/** The one authority on where the recording is that somebody speaks into. */
 export function createRecordingLifecycle() {
   let phase: RecordingPhase = "idle";
-  let stopIntent: StopIntent = "process";
-  let abortController: AbortController | null = null;
+  let held: HeldRecording | null = null;
+  let lastStopIntent: StopIntent = "process";
   const listeners = new Set<RecordingLifecycleListener>();
 
   const snapshot = (): RecordingLifecycleSnapshot => ({
     phase,
-    stopIntent,
+    stopIntent: held?.stopIntent ?? lastStopIntent,
     isRecording: phase === "recording",
     isProcessing: phase === "finalizing",
   });
@@ -62,7 +68,7 @@ export function createRecordingLifecycle() {
       return phase;
     },
     get stopIntent() {
-      return stopIntent;
+      return held?.stopIntent ?? lastStopIntent;
     },
     get isRecording() {
       return phase === "recording";
@@ -74,23 +80,24 @@ export function createRecordingLifecycle() {
       return phase !== "idle";
     },
     snapshot,
-    /** Takes a new start, which `controller` aborts. Only possible in idle. */
-    begin(controller: AbortController): void {
+    /** Takes a new start. Only possible in idle. */
+    begin(recording: HeldRecording): void {
       if (phase !== "idle") throw new Error(`Recording cannot move from ${phase} to preparing.`);
       moveTo("preparing");
-      abortController = controller;
-      stopIntent = "process";
+      held = recording;
     },
     markRecording: () => moveTo("recording"),
     markFinalizing: () => moveTo("finalizing"),
     setStopIntent(intent: unknown): void {
-      stopIntent = normalizeStopIntent(intent);
+      lastStopIntent = normalizeStopIntent(intent);
+      if (held) held.stopIntent = lastStopIntent;
     },
     abort(): void {
-      abortController?.abort();
+      held?.controller.abort();
     },
     release(): void {
-      abortController = null;
+      lastStopIntent = held?.stopIntent ?? lastStopIntent;
+      held = null;
       moveTo("idle");
     },
     subscribe(listener: RecordingLifecycleListener): () => void {

@@ -44,7 +44,7 @@ export function isCopilotTask(task: unknown): task is "copilot" | "copilotChat" 
 
 /** The task of the running recording, else that of the next one. */
 export function getActiveTask(): VoiceSessionTask {
-  return state.activeRecordingMode || state.currentMode || "transcription";
+  return state.recording.activeRecordingMode || state.currentMode || "transcription";
 }
 
 /** What the user reads between the stop and the result. */
@@ -61,7 +61,7 @@ export function getCopilotAvailability(
   if (isReadyVoiceStartPlan(startPlan) && startPlan.route === "cloud") {
     return { available: true, reason: "" };
   }
-  if (getTranscriptionRoutingMode(null, state) === "local") {
+  if (getTranscriptionRoutingMode() === "local") {
     return { available: false, reason: LOCAL_MODE_REASON };
   }
   return { available: true, reason: "" };
@@ -76,9 +76,9 @@ export function logLatchDiagnostic(stage: string, details: Record<string, unknow
       isRecording: state.isRecording,
       isProcessing: state.isProcessing,
       currentMode: state.currentMode || "",
-      activeRecordingMode: state.activeRecordingMode || "",
-      activeRecordingTransport: state.activeRecordingTransport || "",
-      overlayRecordingLatched: state.overlayRecordingLatched,
+      activeRecordingMode: state.recording.activeRecordingMode || "",
+      activeRecordingTransport: state.recording.activeRecordingTransport || "",
+      overlayRecordingLatched: state.recording.overlayRecordingLatched,
     }),
   );
 }

@@ -3,6 +3,7 @@ import type { CopilotAnswer } from "../../../src/shared/copilot/panel-messages.t
 import { getRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
 import type {
   RecordingTransport,
+  StopIntent,
   TriggerContext,
   VoiceSessionTask,
 } from "../../../src/shared/engine/voice-types.ts";
@@ -10,6 +11,7 @@ import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
 import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
 import type { OverlayAppBadge } from "../../../src/shared/overlay/overlay-session.ts";
+import type { ProcessingRoute } from "../../../src/shared/settings/app-config.ts";
 import type { LiveSpeechActivityMonitor } from "../audio/speech-activity.ts";
 import type { CopilotContextSnapshot } from "../copilot/context-snapshot.ts";
 import type { VoiceSessionLatencyInputs } from "../session/diagnostics.ts";
@@ -68,8 +70,27 @@ export interface PanelAnswer {
   fail(message: string): void;
 }
 
-/** What the whole engine knows of the running recording, as fields of `state`. */
-export interface SharedRecordingFields {
+/** One recording, from the press to its end. Late callbacks find their own here, not a newer one. */
+export interface VoiceRecording {
+  /** Where its words are understood: decided once, at the start, whatever the settings become. */
+  route: ProcessingRoute;
+  /** Aborts the start, and later the processing. At the end it is aborted in any case. */
+  readonly controller: AbortController;
+  readonly signal: AbortSignal;
+  /** Why it stops. */
+  stopIntent: StopIntent;
+  /** Settles once everything that was spoken before it is written, or will never be. */
+  turn: Promise<void>;
+  readonly trigger: TriggerContext | null;
+  readonly modeAtStart: VoiceSessionTask;
+  readonly stageTimings: TraceDetail[];
+  readonly audioChunks: Blob[];
+  /** Known once the session is taken that the service bound to it. */
+  requestId: string;
+  /** Its name in the voice session store. */
+  sessionId: string;
+  /** Just before capture began. */
+  startedAtMs: number;
   mediaRecorder: RecorderHandle | null;
   /** The task that the user wants by now. */
   activeRecordingMode: VoiceSessionTask | null;
@@ -79,34 +100,20 @@ export interface SharedRecordingFields {
   activeRealtimeSession: ActiveRealtimeSession | null;
   /** What started it, or last latched or switched it. */
   activeRecordingTriggerContext: TriggerContext | null;
+  /** The newest hotkey event that concerned it: the key listener may have latched a later one. */
+  lastHotkeyAtMs: number;
   /** Once set, it has been told to stop. */
   pendingStopRequestedAtMs: number | null;
   pendingStopTriggerContext: TriggerContext | null;
   overlayRecordingLatched: boolean;
   overlayLatchCuePlayed: boolean;
-  overlayWaveformLevel: number;
   overlayAppBadge: OverlayAppBadge | null;
   overlayCopilotOptions: CopilotOverlayOptions;
   liveTranscriptPreview: string;
   liveTranscriptPreviewFinal: boolean;
-}
-
-/** One recording, from the press to its end. Late callbacks find their own here, not a newer one. */
-export interface VoiceRecording extends SharedRecordingFields {
-  /** Aborts the start, and later the processing. At the end it is aborted in any case. */
-  readonly controller: AbortController;
-  readonly signal: AbortSignal;
-  readonly trigger: TriggerContext | null;
-  readonly modeAtStart: VoiceSessionTask;
-  readonly stageTimings: TraceDetail[];
-  readonly audioChunks: Blob[];
-  /** Known once the session is taken that the service bound to it. */
-  requestId: string;
-  /** Just before capture began. */
-  startedAtMs: number;
-  /** Null when the whole audio is transcribed after the stop. */
+  /** Null when the cloud hears it. */
   localSpeech: LocalSpeech | null;
-  /** Null when the engine's own recorder captures. */
+  /** Null when it is heard on this computer. */
   cloud: CloudTransport | null;
   cloudSession: Promise<ExecutionSession> | null;
   speechMonitor: LiveSpeechActivityMonitor | null;
@@ -125,50 +132,49 @@ export function getRecordingTask(recording: VoiceRecording): VoiceSessionTask {
   return recording.activeRecordingMode ?? recording.modeAtStart;
 }
 
-export function createSharedRecordingFields(): SharedRecordingFields {
-  return {
-    mediaRecorder: null,
-    activeRecordingMode: null,
-    acknowledgedRecordingMode: null,
-    activeRecordingTransport: null,
-    activeRealtimeSession: null,
-    activeRecordingTriggerContext: null,
-    pendingStopRequestedAtMs: null,
-    pendingStopTriggerContext: null,
-    overlayRecordingLatched: false,
-    overlayLatchCuePlayed: false,
-    overlayWaveformLevel: 0,
-    overlayAppBadge: null,
-    overlayCopilotOptions: {
-      includeScreenshot: getRuntimeField("config")?.app?.copilot?.includeScreenshot !== false,
-      appBadge: null,
-    },
-    liveTranscriptPreview: "",
-    liveTranscriptPreviewFinal: false,
-  };
-}
-
 export function createVoiceRecording({
   task,
+  route = "cloud",
   trigger = null,
   controller = new AbortController(),
 }: {
   task: VoiceSessionTask;
+  route?: ProcessingRoute;
   trigger?: TriggerContext | null;
   controller?: AbortController;
 }): VoiceRecording {
+  const { copilot } = getRuntimeField("config")?.app ?? {};
   return {
-    ...createSharedRecordingFields(),
+    route,
     controller,
     signal: controller.signal,
+    stopIntent: "process",
+    turn: Promise.resolve(),
     trigger,
     modeAtStart: task,
-    activeRecordingMode: task,
-    activeRecordingTriggerContext: trigger,
     stageTimings: [],
     audioChunks: [],
     requestId: "",
+    sessionId: "",
     startedAtMs: Date.now(),
+    mediaRecorder: null,
+    activeRecordingMode: task,
+    acknowledgedRecordingMode: null,
+    activeRecordingTransport: null,
+    activeRealtimeSession: null,
+    activeRecordingTriggerContext: trigger,
+    lastHotkeyAtMs: trigger?.triggeredAtMs ?? 0,
+    pendingStopRequestedAtMs: null,
+    pendingStopTriggerContext: null,
+    overlayRecordingLatched: false,
+    overlayLatchCuePlayed: false,
+    overlayAppBadge: null,
+    overlayCopilotOptions: {
+      includeScreenshot: copilot?.includeScreenshot !== false,
+      appBadge: null,
+    },
+    liveTranscriptPreview: "",
+    liveTranscriptPreviewFinal: false,
     localSpeech: null,
     cloud: null,
     cloudSession: null,

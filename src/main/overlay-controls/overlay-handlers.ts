@@ -1,5 +1,4 @@
 import type { RuntimeToastRequest } from "../../shared/engine/voice-types.ts";
-import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
 import { refreshOverlayState } from "../overlay/overlay-draw.ts";
@@ -40,9 +39,8 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
 
 function registerStateChannels(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   registry.on("indicator-state", (_sender, state) => {
-    // The channel lets only states with a legal phase and mode pass.
-    followRecordingForShortcuts(state as IndicatorState);
-    applyIndicatorState(state as IndicatorState);
+    followRecordingForShortcuts(state);
+    applyIndicatorState(state);
   });
   registry.handle("show-desktop-notification", (_sender, request: DesktopNotificationRequest) => {
     const message = [request.message, request.body].find((text) => typeof text === "string");

@@ -32,7 +32,9 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   registry.handle("paste-text", (_sender, text, options) =>
     reported(pasteText(text, options), "pasted"),
   );
-  registry.handle("type-text", (_sender, text) => reported(typeText(text), "typed"));
+  registry.handle("type-text", (_sender, text, options) =>
+    reported(typeText(text, options), "typed"),
+  );
 }
 
 async function readClipboardText(): Promise<string> {

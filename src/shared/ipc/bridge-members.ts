@@ -61,7 +61,7 @@ export const REQUEST_MEMBERS = {
   releaseSystemAudioDucking: ["system-audio-ducking-release", 0],
   resetSystemAudioDucking: ["system-audio-ducking-reset", 0],
   pasteText: ["paste-text", 2],
-  typeText: ["type-text", 1],
+  typeText: ["type-text", 2],
   saveHistoryEntry: ["history-save-entry", 1],
   updateHistoryEntry: ["history-update", 2],
   listHistory: ["history-list", 1],

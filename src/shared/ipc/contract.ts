@@ -103,11 +103,16 @@ import type {
   SystemAudioDuckingResult,
   SystemAudioPlaybackActivity,
 } from "../native/system-audio.ts";
-import type { PasteTextOptions, PasteTextResult, TypeTextResult } from "../native/text-delivery.ts";
+import type {
+  DeliveryTarget,
+  PasteTextOptions,
+  PasteTextResult,
+  TypeTextResult,
+} from "../native/text-delivery.ts";
 import type { OverlayAction } from "../overlay/overlay-action.ts";
 import type { OverlayConfig } from "../overlay/overlay-config.ts";
 import type { OverlayPayload, OverlayPreviewState } from "../overlay/overlay-payload.ts";
-import type { OverlaySession } from "../overlay/overlay-session.ts";
+import type { IndicatorState } from "../overlay/overlay-session.ts";
 import type { OverlayToastResult } from "../overlay/overlay-toast.ts";
 import type {
   AppConfig,
@@ -291,7 +296,10 @@ export const IPC_CONTRACT = Object.freeze({
     to.engine,
     rule.isPasteTextRequest,
   ),
-  "type-text": invoke<[text: string], TypeTextResult>(to.engine, rule.isTextToDeliver),
+  "type-text": invoke<[text: string, options?: DeliveryTarget], TypeTextResult>(
+    to.engine,
+    rule.isPasteTextRequest,
+  ),
 
   // History
   "history-save-entry": invoke<[HistoryEntryPayload], HistorySaveResult>(
@@ -312,7 +320,7 @@ export const IPC_CONTRACT = Object.freeze({
   "activity-operation": invoke<[ActivityRequest], ActivityResult>(to.main, rule.isActivityRequest),
 
   // Overlay and live preview
-  "indicator-state": bidirectional<[Partial<OverlaySession>], OverlayPayload>(
+  "indicator-state": bidirectional<[IndicatorState], OverlayPayload>(
     to.mainEngineOverlay,
     to.overlayPanel,
     rule.isIndicatorStateRequest,
@@ -439,14 +447,17 @@ export const IPC_CONTRACT = Object.freeze({
     [{ operationId: string }],
     { success: boolean; cancelled?: boolean }
   >(to.engine, rule.isCopilotBatchStreamCancelRequest),
-  "copilot-chat-panel-stream": send<[PanelLlmDelta]>(to.engine, rule.requiredRecord),
-  "copilot-chat-panel-result": send<[PanelLlmResult]>(to.engine, rule.requiredRecord),
-  "copilot-chat-type-result": send<[CopilotTypeResultRequest]>(to.panel, rule.requiredRecord),
+  "copilot-chat-panel-stream": send<[PanelLlmDelta]>(to.engine, rule.isRichMediaRecordRequest),
+  "copilot-chat-panel-result": send<[PanelLlmResult]>(to.engine, rule.isRichMediaRecordRequest),
+  "copilot-chat-type-result": send<[CopilotTypeResultRequest]>(
+    to.panel,
+    rule.isRichMediaRecordRequest,
+  ),
   "copilot-chat-close-panel": send<[]>(to.panel, rule.noArgs),
   "copilot-chat-minimize": send<[]>(to.panel, rule.noArgs),
   "copilot-chat-maximize-toggle": send<[]>(to.panel, rule.noArgs),
-  "panel-llm-result": event<PanelLlmResult>(to.panel),
-  "panel-llm-delta": event<PanelLlmDelta>(to.panel),
+  "panel-llm-result": event<PanelLlmResult>(to.panel, rule.isRichMediaRecordRequest),
+  "panel-llm-delta": event<PanelLlmDelta>(to.panel, rule.isRichMediaRecordRequest),
 
   // Meetings
   "cloud-meeting-realtime-start": invoke<

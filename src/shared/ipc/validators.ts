@@ -1,4 +1,4 @@
-import { isLegalOverlaySession } from "../overlay/overlay-session.ts";
+import { isIndicatorState } from "../overlay/overlay-session.ts";
 import { isFiniteNumber, isRecord } from "../value-kinds.ts";
 import {
   DEFAULT_VALUE_LIMITS,
@@ -224,15 +224,7 @@ export const isActivityRequest = recordWith({
 });
 
 export const isIndicatorStateRequest = one(
-  (value) =>
-    isBoundedRecord(value) &&
-    isLegalOverlaySession(value.phase, value.mode) &&
-    hasFields(value, {
-      text: orAbsent(isBoundedText),
-      sequence: orAbsent((number) => isFiniteNumber(number) && number >= 0),
-      generation: orAbsent(isCount),
-      overlay: (details) => details === undefined || details === null || isBoundedRecord(details),
-    }),
+  (value) => isBoundedRecord(value) && isIndicatorState(value),
 );
 
 export const isOverlayWaveformLevelRequest = recordWith({

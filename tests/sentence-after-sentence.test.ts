@@ -1,0 +1,76 @@
+import { setTimeout as delay } from "node:timers/promises";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { HistoryListItem } from "../src/shared/history/history-records.ts";
+import { type DictationRun, startDictation } from "./harness/dictation.ts";
+import { waitFor } from "./harness/start-shell.ts";
+
+// People dictate in a stream: they let go, and press again at once.
+
+const SENTENCES = [
+  "The first train leaves at six.",
+  "Please bring the blue folder.",
+  "Robin has the second key.",
+  "Nobody told the gardener yet.",
+  "We need four more chairs.",
+  "The soup was far too salty.",
+];
+const SPOKEN_MS = 1300;
+/** Between letting go and pressing again. */
+const PAUSES_MS = [50, 400, 100, 250, 150, 50];
+/** The service answers the later ones first. */
+const ANSWERS_MS = [2500, 200, 1500, 100, 3000, 50];
+
+let run: DictationRun;
+beforeAll(async () => {
+  run = await startDictation();
+});
+afterAll(() => run?.stop());
+
+/** Each voice session that has begun to record, once. */
+const WATCH_SESSIONS = `(() => {
+  globalThis.heard = [];
+  api.onEngineStateChanged(({ voiceSession }) => {
+    const { phase, sessionId } = voiceSession?.active ?? {};
+    if (phase === "recording" && !heard.includes(sessionId)) heard.push(sessionId);
+  });
+})()`;
+
+/** However long a busy machine takes to listen. */
+async function speakHolding(count: number): Promise<void> {
+  await run.press();
+  await waitFor("the recording", () =>
+    run.tovrin.inPage<boolean>("main", `heard.length >= ${count}`),
+  );
+  await delay(SPOKEN_MS);
+  await run.release();
+}
+
+const withoutSpaces = (text: string) => text.replaceAll(/\s/g, "");
+
+it("writes every sentence once and in order, however soon the next one is spoken", async () => {
+  const { cloud, desktop, tovrin } = run;
+  await tovrin.inPage("main", WATCH_SESSIONS);
+  for (const [index, sentence] of SENTENCES.entries()) {
+    const delayMs = ANSWERS_MS[index] ?? 0;
+    cloud.script.answerNext({ transcript: sentence, content: sentence, delayMs });
+  }
+  for (const [index, pauseMs] of PAUSES_MS.entries()) {
+    await speakHolding(index + 1);
+    await delay(pauseMs);
+  }
+  const wanted = withoutSpaces(SENTENCES.join(""));
+  let text = "";
+  await waitFor(
+    () => `every sentence; there is: ${text}`,
+    async () => {
+      text = (await desktop.readText()).text;
+      return withoutSpaces(text).length >= wanted.length;
+    },
+  );
+  expect(withoutSpaces(text)).toBe(wanted);
+  const items = await waitFor("the history", async () => {
+    const list = await tovrin.inPage<{ items: HistoryListItem[] }>("main", "api.listHistory({})");
+    return list.items.length >= SENTENCES.length && list.items;
+  });
+  expect(items.map(({ finalText }) => finalText?.trim()).reverse()).toEqual(SENTENCES);
+});
