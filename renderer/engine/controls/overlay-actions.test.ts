@@ -35,7 +35,7 @@ it("retries the newest failed recording whose audio is there", () => {
 });
 
 it.each([
-  { keepsSound: true, action: { kind: "retry", label: "Retry", requestId: "retry-a" } },
+  { keepsSound: true, action: { kind: "retry", label: "Retry", requestId: "a" } },
   { keepsSound: false, action: null },
 ])("tells where the user is that another try failed too ($keepsSound)", async (row) => {
   const item = { id: 7, requestId: "a", status: "error", audioSizeBytes: 10 };

@@ -7,6 +7,7 @@ import {
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { OverlayAction } from "../../../src/shared/overlay/overlay-action.ts";
 import { deliverHistoryRetryOutput } from "../history/history-retry.ts";
+import { persistWaitingHistoryEntries } from "../history/persist-entry.ts";
 import { stopMeeting } from "../meetings/meeting-stop.ts";
 import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
 import {
@@ -49,6 +50,8 @@ export function findRetryableFailedEntry<Row extends RetryCandidate>(
 }
 
 async function loadFailedEntry(requestId: string) {
+  // On a full disk it is not in the history yet, and there may be room by now.
+  await persistWaitingHistoryEntries();
   const page = await bridge().listHistory({ limit: RETRY_SEARCH_LIMIT, offset: 0 });
   const candidate = findRetryableFailedEntry(page.items ?? [], requestId);
   if (!candidate) throw new Error("No failed recording with audio is available to retry.");
@@ -71,10 +74,7 @@ async function retryFailedRecording(requestId: string): Promise<void> {
   if (!delivery) {
     setError(message);
     if (result.status === "error") {
-      showRetryFailure(
-        result.errorMessage || "Retry failed",
-        result.historyPayload.requestId ?? "",
-      );
+      showRetryFailure(result.errorMessage || "Retry failed", item.requestId);
     }
     return;
   }

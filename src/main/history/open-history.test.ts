@@ -31,8 +31,9 @@ it("keeps a damaged file with its log until the history is cleared, and begins a
   earlier.close();
   writeFileSync(file, readFileSync(file).fill(0, 0, 100));
 
-  const { store, hasStartedAnew } = openHistory(file);
-  expect(hasStartedAnew).toBe(true);
+  const onStartedAnew = vi.fn();
+  const { store } = openHistory(file, onStartedAnew);
+  await vi.waitFor(() => expect(onStartedAnew).toHaveBeenCalledOnce());
   expect(store?.listEntries().total).toBe(0);
   store?.insertEntry({ finalText: "three" });
   store?.close();
@@ -41,9 +42,9 @@ it("keeps a damaged file with its log until the history is cleared, and begins a
   rmSync(source);
   expect(isKept()).toBe(true);
 
-  const reopened = openHistory(file);
-  expect(reopened).toMatchObject({ error: null, hasStartedAnew: false });
+  const reopened = openHistory(file, onStartedAnew);
   expect(reopened.store?.listEntries().total).toBe(1);
+  expect(onStartedAnew).toHaveBeenCalledOnce();
   await reopened.store?.clearAllEntries();
   expect(isKept()).toBe(false);
   reopened.store?.close();

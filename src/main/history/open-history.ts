@@ -7,18 +7,13 @@ export interface OpenedHistory {
   /** Null while it can't be opened. Each look tries again: what was in the way may be gone. */
   readonly store: HistoryStore | null;
   readonly error: string | null;
-  readonly hasStartedAnew: boolean;
   close(): void;
 }
 
 /** `onStartedAnew` is told when what was kept until now can't be read any more. */
 export function openHistory(file: string, onStartedAnew = () => {}): OpenedHistory {
-  let hasStartedAnew = false;
-  const store = new HistoryStore(file, () => {
-    hasStartedAnew = true;
-    // During the start there is no window yet that could tell it.
-    setImmediate(onStartedAnew);
-  });
+  // During the start there is no window yet that could tell it.
+  const store = new HistoryStore(file, () => setImmediate(onStartedAnew));
   let error: string | null = null;
   let isClosed = false;
 
@@ -41,9 +36,6 @@ export function openHistory(file: string, onStartedAnew = () => {}): OpenedHisto
     },
     get error() {
       return error;
-    },
-    get hasStartedAnew() {
-      return hasStartedAnew;
     },
     close() {
       isClosed = true;

@@ -1,7 +1,7 @@
 import { globalShortcut } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { AppUpdater } from "../cloud/app-updater.ts";
-import type { HistoryStore } from "../history/history-store.ts";
+import type { OpenedHistory } from "../history/open-history.ts";
 import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import { stopLocalCleanupService } from "../models/local-cleanup-service.ts";
 import { stopLocalRealtimeAsrService } from "../models/local-realtime-asr-service.ts";
@@ -16,7 +16,7 @@ const ANALYTICS_TIMEOUT_MS = 500;
 export const running: {
   analytics?: AnalyticsClient | null;
   appUpdater?: AppUpdater;
-  historyStore?: HistoryStore | null;
+  history?: OpenedHistory;
 } = {};
 
 /** Leaves nothing running. A step that fails must not keep the next from its work. */
@@ -32,7 +32,7 @@ export function shutDownController(): void {
     ["system audio", stopNativeSystemAudio],
     ["text writer", stopNativeTextWriter],
     ["local cleanup", stopLocalCleanupService],
-    ["history", () => running.historyStore?.close()],
+    ["history", () => running.history?.close()],
   ];
   for (const [name, run] of steps) {
     try {

@@ -105,6 +105,15 @@ function createWindows(config: AppConfig): void {
   createTray(config);
 }
 
+function tellOfNewHistory(): void {
+  showOverlayToast({
+    title: "History started anew",
+    message: "The old one is damaged. Its file is kept in Tovrin's data folder.",
+    variant: "warning",
+    durationMs: 10_000,
+  });
+}
+
 function watchDesktop(options: PowerEventsOptions): void {
   screen.on("display-metrics-changed", () => positionOverlayWindow());
   screen.on("display-added", () => positionOverlayWindow());
@@ -147,8 +156,9 @@ function bootstrap(): void {
     identifyUser: (userId, authState) =>
       analytics?.setUser(userId, getAnalyticsPersonProperties(getConfig(), authState)),
   });
-  const history = openHistory(path.join(app.getPath("userData"), "history-v7.sqlite"));
-  running.historyStore = history.store;
+  const historyFile = path.join(app.getPath("userData"), "history-v7.sqlite");
+  const history = openHistory(historyFile, tellOfNewHistory);
+  running.history = history;
   logStartup("local-state-loaded", { historyAvailable: history.store !== null });
 
   app.setName(getApplicationName(getConfig()));
@@ -165,7 +175,7 @@ function bootstrap(): void {
   const startupTasks = createStartupTasks({
     liveSettings,
     accountPreferences,
-    historyStore: history.store,
+    history,
   });
   const context = createHandlerContext({
     runtimePolicy,
@@ -183,14 +193,6 @@ function bootstrap(): void {
 
   createWindows(getConfig());
   tellOfWaylandSession();
-  if (history.hasStartedAnew) {
-    showOverlayToast({
-      title: "History started anew",
-      message: "The old one is damaged. Its file is kept in Tovrin's data folder.",
-      variant: "warning",
-      durationMs: 10_000,
-    });
-  }
   app.on("activate", () => {
     if (!isLiveWindow(getMainWindow())) createMainWindow(getConfig());
   });

@@ -3,7 +3,7 @@ import { logStartup } from "../app/startup-log.ts";
 import { electronNetFetch } from "../cloud/cloud-fetch.ts";
 import { trustedRootsFor } from "../cloud/trusted-roots.ts";
 import { ensurePanelWindowWarm } from "../copilot-panel/panel-sessions.ts";
-import type { HistoryStore } from "../history/history-store.ts";
+import type { OpenedHistory } from "../history/open-history.ts";
 import { pruneHistory } from "../history/prune-history.ts";
 import { localRealtimeWarmupCoordinator } from "../models/local-realtime-warmup.ts";
 import { systemAudioDucking } from "../native/system-audio-ducking.ts";
@@ -24,11 +24,11 @@ async function readServiceTimeMs(): Promise<number> {
 export function createStartupTasks({
   liveSettings,
   accountPreferences,
-  historyStore,
+  history,
 }: {
   liveSettings: LiveSettings;
   accountPreferences: AccountPreferences;
-  historyStore: HistoryStore | null;
+  history: OpenedHistory;
 }): StartupBackgroundCoordinator {
   return createStartupBackgroundCoordinator({
     mountedTasks: [
@@ -52,9 +52,9 @@ export function createStartupTasks({
       {
         name: "history-prune",
         run: () =>
-          historyStore &&
+          history.store &&
           pruneHistory(
-            historyStore,
+            history.store,
             liveSettings.getConfig().app.privacy.historyRetentionDays,
             readServiceTimeMs,
           ),
