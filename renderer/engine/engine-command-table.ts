@@ -23,7 +23,7 @@ import {
   setLastTranscriptionText,
   setStatus,
 } from "./state/dictation-panel.ts";
-import { normalizeTriggerContext } from "./state/recording-session.ts";
+import { normalizeTriggerContext } from "./state/trigger.ts";
 
 /** A command that answers null may return anything that says nothing. */
 type Handlers = {

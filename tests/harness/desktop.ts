@@ -25,7 +25,7 @@ export interface Desktop {
   readonly env: Readonly<Record<string, string>>;
   keyDown(...keys: string[]): Promise<void>;
   keyUp(...keys: string[]): Promise<void>;
-  /** What stands in the other program's text field, and since when. */
+  /** What stands in the other program's text field, but for a last space, and since when. */
   readText(): Promise<{ text: string; changedAtMs: number }>;
   clearText(): Promise<void>;
   /** As if it had been typed before; the caret stands behind it. */
@@ -91,7 +91,7 @@ export async function startDesktop(): Promise<Desktop> {
     keyUp: (...names) => strike("keyup", names),
     readText: () =>
       page.evaluate(() => ({
-        text: document.querySelector("textarea")?.value ?? "",
+        text: (document.querySelector("textarea")?.value ?? "").replace(/ $/, ""),
         changedAtMs: Number((globalThis as { changedAtMs?: number }).changedAtMs ?? 0),
       })),
     clearText: () => field.fill(""),

@@ -14,7 +14,7 @@ import {
   normalizeLiveTranscriptPreview,
 } from "../audio/live-transcript-preview.ts";
 import { appendTraceDetails, type VoiceSessionLatencyInputs } from "../session/diagnostics.ts";
-import { getExecutionTaskForVoiceTask } from "../session/session-start.ts";
+import { getExecutionTaskForVoiceTask } from "../state/task.ts";
 import {
   type CloudTransport,
   getRecordingTask,

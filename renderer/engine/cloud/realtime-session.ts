@@ -24,7 +24,7 @@ import {
 import type { RealtimeSocketEvent } from "../../../src/shared/ipc/contract.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { parseJsonSafe } from "../../../src/shared/parse-json-safe.ts";
-import { isNoVoiceFailureMessage } from "../session/failure-messages.ts";
+import { isNoVoiceFailureMessage } from "../recording/failure-messages.ts";
 import { isAccountLimit } from "./account-refresh.ts";
 import { createRealtimeMetrics } from "./realtime-metrics.ts";
 import { createSampleLog } from "./sample-log.ts";

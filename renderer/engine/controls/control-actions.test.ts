@@ -1,14 +1,14 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { signedOutAuthState } from "../../../src/shared/cloud/account.ts";
 import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
-import { VoiceSessionStartupError } from "../session/start-errors.ts";
-import { normalizeTriggerContext } from "../state/recording-session.ts";
+import { VoiceSessionStartupError } from "../recording/start-errors.ts";
 import {
   beginRecording,
   recordingLifecycle,
   releaseRecording,
   state,
 } from "../state/runtime-state.ts";
+import { normalizeTriggerContext } from "../state/trigger.ts";
 import { createVoiceRecording } from "../state/voice-recording.ts";
 import { createTranscriptionControlActions, type RecordingStart } from "./control-actions.ts";
 

@@ -20,22 +20,15 @@ import {
   stopOverlayWaveformLevelMonitor,
 } from "../pill/overlay-publication.ts";
 import { showRuntimeToast } from "../pill/toasts.ts";
+import { tidyUpAfterRecording } from "../recording/endings.ts";
 import { captureCopilotContext } from "../recording/question-context.ts";
-import { tidyUpAfterRecording } from "../recording/recording-endings.ts";
 import {
   createRecordingStartCanceledError,
   normalizeVoiceSessionStartupError,
-} from "../session/start-errors.ts";
+} from "../recording/start-errors.ts";
+import { getCopilotAvailability } from "../state/copilot-availability.ts";
 import { setError, setStatus } from "../state/dictation-panel.ts";
 import { applyImproveWriting, readControllerImproveWriting } from "../state/improve-writing.ts";
-import {
-  getActiveTask,
-  getCopilotAvailability,
-  getQuickProcessingText,
-  isCopilotTask,
-  isLatchTriggerContext,
-  logLatchDiagnostic,
-} from "../state/recording-session.ts";
 import {
   beginRecording,
   getUnfinishedRecordings,
@@ -45,6 +38,8 @@ import {
   recordingLifecycle,
   state,
 } from "../state/runtime-state.ts";
+import { getActiveTask, getQuickProcessingText, isCopilotTask } from "../state/task.ts";
+import { isLatchTriggerContext, logLatchDiagnostic } from "../state/trigger.ts";
 import { createVoiceRecording, type VoiceRecording } from "../state/voice-recording.ts";
 import { createOverlayActionHandler } from "./overlay-action-handler.ts";
 import {

@@ -11,8 +11,8 @@ import type {
 import type { VoiceStartPlan } from "../../../src/shared/voice-capability/voice-start.ts";
 import { publishQuickStartingOverlayState } from "../pill/overlay-publication.ts";
 import { readControllerImproveWriting } from "../state/improve-writing.ts";
-import { isLatchTriggerContext } from "../state/recording-session.ts";
 import { isListening, recordingLifecycle, state } from "../state/runtime-state.ts";
+import { isLatchTriggerContext } from "../state/trigger.ts";
 import { decideHotkeyAction, type HotkeyActionDecision } from "./hotkey-behavior.ts";
 import { cancelQuickRecording, latchActiveRecording, toggleRecording } from "./runtime-actions.ts";
 

@@ -1,5 +1,5 @@
 import { teardownQuickRecordingMicrophone } from "../audio/microphone.ts";
-import { shouldCancelRecordingForDuration } from "../recording/recording-endings.ts";
+import { shouldCancelRecordingForDuration } from "../recording/endings.ts";
 import { getUnfinishedRecordings, isListening, state } from "../state/runtime-state.ts";
 import { getRecordingTask, type VoiceRecording } from "../state/voice-recording.ts";
 import { cancelQuickRecording } from "./runtime-actions.ts";

@@ -9,13 +9,9 @@ import {
   publishQuickStartingOverlayState,
   toggleOverlayCopilotScreenshot,
 } from "../pill/overlay-publication.ts";
-import {
-  getActiveTask,
-  isCopilotTask,
-  logLatchDiagnostic,
-  normalizeTriggerContext,
-} from "../state/recording-session.ts";
 import { isListening, recordingLifecycle, state } from "../state/runtime-state.ts";
+import { getActiveTask, isCopilotTask } from "../state/task.ts";
+import { logLatchDiagnostic, normalizeTriggerContext } from "../state/trigger.ts";
 import { resolveCopilotSwitchMode, restoreNativeLatch } from "./task-switching.ts";
 
 const IMPROVE_TOGGLE_SOURCES = ["global-hotkey", "overlay-wand"];

@@ -5,19 +5,19 @@ import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
 import { prewarmQuickRecordingMicrophoneAfterWake } from "../audio/microphone.ts";
 import { createCloudExecutionSession } from "../cloud/execution-session.ts";
+import { createPreparedVoiceSessionPool } from "../cloud/prepared-session-pool.ts";
 import { transcribeAudio } from "../cloud/transcribe-audio.ts";
 import { createHistoryRetryProcessor } from "../history/history-retry.ts";
-import { startServerSelectedCloudRecordingSession } from "../recording/cloud-recording-session.ts";
-import { tidyUpAfterRecording } from "../recording/recording-endings.ts";
-import { startRecording } from "../recording/recording-start.ts";
-import { createPreparedVoiceSessionPool } from "../session/prepared-session-pool.ts";
-import { createVoiceRequestId } from "../session/request-id.ts";
 import {
   createVoiceSessionCoordinator,
   createVoiceSessionTransportController,
-  getExecutionTaskForVoiceTask,
-} from "../session/session-start.ts";
+} from "../recording/choose-route.ts";
+import { startServerSelectedCloudRecordingSession } from "../recording/cloud-recorder.ts";
+import { tidyUpAfterRecording } from "../recording/endings.ts";
+import { startRecording } from "../recording/local-recorder.ts";
+import { createVoiceRequestId } from "../session/request-id.ts";
 import { onRecordingEnd, state } from "../state/runtime-state.ts";
+import { getExecutionTaskForVoiceTask } from "../state/task.ts";
 import { createTranscriptionControlActions } from "./control-actions.ts";
 
 export const processHistoryRetryRequest = createHistoryRetryProcessor({ transcribeAudio });

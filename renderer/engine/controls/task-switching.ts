@@ -9,16 +9,12 @@ import { playSound } from "../pill/cues.ts";
 import { publishOverlayState, startOverlayAppBadgeCapture } from "../pill/overlay-publication.ts";
 import { showRuntimeToast } from "../pill/toasts.ts";
 import { captureCopilotContext } from "../recording/question-context.ts";
-import { showRecording } from "../recording/start-steps.ts";
+import { showRecording } from "../recording/start.ts";
+import type { CopilotAvailability } from "../state/copilot-availability.ts";
 import { applyImproveWriting } from "../state/improve-writing.ts";
-import {
-  type CopilotAvailability,
-  getActiveTask,
-  isCopilotTask,
-  isLatchTriggerContext,
-  logLatchDiagnostic,
-} from "../state/recording-session.ts";
 import { isCurrent, isListening, LATCH_SOUND_SRC, state } from "../state/runtime-state.ts";
+import { getActiveTask, isCopilotTask } from "../state/task.ts";
+import { isLatchTriggerContext, logLatchDiagnostic } from "../state/trigger.ts";
 import type { VoiceRecording } from "../state/voice-recording.ts";
 
 const COPILOT_CHORD_PREFIX_WINDOW_MS = 1000;

@@ -8,15 +8,15 @@ import { fieldsOf, isRecord } from "../../../src/shared/value-kinds.ts";
 import { refreshAccountAfterCloudSuccess } from "../cloud/account-refresh.ts";
 import { createEmptySelectedTextCapture } from "../copilot/selected-text.ts";
 import {
-  deliverConfiguredTextOutput,
-  type OutputDeliveryResult,
-  openCopilotResultPanel,
-} from "../recording/output-delivery.ts";
-import {
   type ProcessingPipelineRequest,
   type ProcessingPipelineResult,
   runProcessingPipeline,
 } from "../recording/processing-pipeline.ts";
+import {
+  deliverConfiguredTextOutput,
+  type OutputDeliveryResult,
+  openCopilotResultPanel,
+} from "../recording/text-output.ts";
 import { createRequestId } from "../session/request-id.ts";
 import { getTranscriptionRoutingMode } from "../state/routing.ts";
 

@@ -16,19 +16,17 @@ import {
   readFrontWindow,
   type ScreenshotSeed,
 } from "../copilot/active-window-source.ts";
+import { getCopilotAvailability } from "../state/copilot-availability.ts";
 import { onStatusChange } from "../state/dictation-panel.ts";
 import { applyImproveWriting } from "../state/improve-writing.ts";
-import {
-  getActiveTask,
-  getCopilotAvailability,
-  logLatchDiagnostic,
-} from "../state/recording-session.ts";
 import {
   getUnfinishedRecordings,
   isCurrent,
   recordingLifecycle,
   state,
 } from "../state/runtime-state.ts";
+import { getActiveTask } from "../state/task.ts";
+import { logLatchDiagnostic } from "../state/trigger.ts";
 import type { CopilotOverlayOptions, VoiceRecording } from "../state/voice-recording.ts";
 import { buildCopilotAppBadge } from "./app-badge.ts";
 import {

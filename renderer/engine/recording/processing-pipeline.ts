@@ -15,7 +15,7 @@ import {
 import type { TranscribeAudio, Transcript } from "../cloud/transcribe-audio.ts";
 import { type CopilotQuestion, processWithCopilotLlm } from "../copilot/cloud-question.ts";
 import { appendTraceDetails } from "../session/diagnostics.ts";
-import { FRIENDLY_NO_VOICE_MESSAGE } from "../session/failure-messages.ts";
+import { FRIENDLY_NO_VOICE_MESSAGE } from "./failure-messages.ts";
 import { cleanupWithLocalModel } from "./local-cleanup.ts";
 import { applyCleanupRulesInTime } from "./timed-cleanup.ts";
 

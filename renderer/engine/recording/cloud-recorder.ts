@@ -18,37 +18,23 @@ import { noteOggOpus } from "../cloud/ogg-opus-upload.ts";
 import { RealtimeTransportError } from "../cloud/realtime-session.ts";
 import { resolveCopilotContext, toCloudContext } from "../copilot/context-snapshot.ts";
 import { publishOverlayState } from "../pill/overlay-publication.ts";
-import {
-  type CloudRecordingStart,
-  getExecutionTaskForVoiceTask,
-} from "../session/session-start.ts";
-import {
-  createRecordingStartCanceledError,
-  VoiceSessionStartupError,
-} from "../session/start-errors.ts";
 import { showProgress } from "../state/dictation-panel.ts";
 import { isCurrent, isListening } from "../state/runtime-state.ts";
+import { getExecutionTaskForVoiceTask } from "../state/task.ts";
 import {
   getRecordingTask,
   type RecorderHandle,
   type VoiceRecording,
 } from "../state/voice-recording.ts";
-import { openPanelAnswer } from "./panel-answer.ts";
-import type { LiveAnswer } from "./processing-pipeline.ts";
+import type { CloudRecordingStart } from "./choose-route.ts";
 import {
   guardEnding,
   shouldBypassRecordingProcessing,
   shouldCancelRecordingForDuration,
-} from "./recording-endings.ts";
+} from "./endings.ts";
+import { openPanelAnswer } from "./panel-answer.ts";
+import type { LiveAnswer } from "./processing-pipeline.ts";
 import { createRecordingPreview } from "./recording-preview.ts";
-import {
-  closeMicrophone,
-  DICTATION_WINDOW_INFO_WAIT_MS,
-  endRecording,
-  enterProcessing,
-  heardNobody,
-  processRecording,
-} from "./recording-stop.ts";
 import {
   enterRecording,
   enterStart,
@@ -57,7 +43,10 @@ import {
   startListening,
   takeMicrophone,
   toStartFailure,
-} from "./start-steps.ts";
+} from "./start.ts";
+import { createRecordingStartCanceledError, VoiceSessionStartupError } from "./start-errors.ts";
+import { closeMicrophone, endRecording, enterProcessing, heardNobody } from "./stop.ts";
+import { DICTATION_WINDOW_INFO_WAIT_MS, processRecording } from "./transcribe.ts";
 
 /** One cloud request with what only the cloud recorder needs of it. */
 interface CloudRecording {

@@ -3,88 +3,30 @@ import type { VoiceExecutionTask } from "../../../src/shared/engine/voice-types.
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
 import { setLiveTrace } from "../../../src/shared/history/live-trace.ts";
-import { trimmed } from "../../../src/shared/trimmed.ts";
-import { releaseMicrophoneAfterRecording } from "../audio/microphone.ts";
 import { awaitWithTimeout } from "../await-with-timeout.ts";
 import { maybeShowAccountLimitToast } from "../cloud/account-refresh.ts";
 import { type Transcript, transcribeAudio } from "../cloud/transcribe-audio.ts";
 import { buildPanelInitialScreenshots } from "../copilot/panel-screenshots.ts";
-import { stopOverlayWaveformLevelMonitor } from "../pill/overlay-publication.ts";
-import { getRetryAction, showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
-import { FRIENDLY_NO_VOICE_MESSAGE } from "../session/failure-messages.ts";
-import { setError, setStatus, showProgress } from "../state/dictation-panel.ts";
-import { getQuickProcessingText, isCopilotTask } from "../state/recording-session.ts";
-import { hasAttention, isCurrent, recordingLifecycle, state } from "../state/runtime-state.ts";
-import { getRecordingTask, type VoiceRecording } from "../state/voice-recording.ts";
+import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
+import { setError, showProgress } from "../state/dictation-panel.ts";
+import { hasAttention, isCurrent, state } from "../state/runtime-state.ts";
+import { isCopilotTask } from "../state/task.ts";
 import {
   collectCopilotContext,
   goesToChat,
   handOverToChat,
   isAnsweredHere,
 } from "./copilot-processing.ts";
-import { createRecognitionLoss } from "./local-realtime-capture.ts";
+import { logCopilotDelivery } from "./deliver.ts";
+import { FRIENDLY_NO_VOICE_MESSAGE } from "./failure-messages.ts";
 import {
   type LiveAnswer,
   type ProcessingPipelineRequest,
   runProcessingPipeline,
 } from "./processing-pipeline.ts";
-import {
-  finishCanceledRecording,
-  finishEmptyRecording,
-  finishSilentRecording,
-  keepUnwrittenRecording,
-  RECORDING_TOO_SHORT_MESSAGE,
-  shouldBypassRecordingProcessing,
-  shouldCancelRecordingForDuration,
-} from "./recording-endings.ts";
-import {
-  deliverResult,
-  finishProcessedRecording,
-  handleProcessingFailure,
-  logCopilotDelivery,
-} from "./recording-finish.ts";
-import {
-  createStoppedRecording,
-  type StoppedRecording,
-  wasCanceledWhileProcessing,
-} from "./stopped-recording.ts";
-import { recordingAudioDucking } from "./system-audio-ducking-controller.ts";
+import { type StoppedRecording, wasCanceledWhileProcessing } from "./stopped-recording.ts";
 
 export const DICTATION_WINDOW_INFO_WAIT_MS = 750;
-const LOCAL_TIMEOUT = "Transcription timed out. Please try again.";
-const CLOUD_TIMEOUT = "Transcription took too long and was canceled. Please try again.";
-
-/** What was recognised while the user spoke. */
-interface LiveSpeech {
-  text: string;
-  finalizationMs: number | null;
-  failure: unknown;
-}
-
-const NO_LIVE_SPEECH: LiveSpeech = { text: "", finalizationMs: null, failure: null };
-
-async function finishLocalSpeech(recording: VoiceRecording): Promise<LiveSpeech> {
-  const { captureFailure, localSpeech } = recording;
-  if (!localSpeech || shouldBypassRecordingProcessing(recording.stopIntent)) {
-    return NO_LIVE_SPEECH;
-  }
-  if (captureFailure?.isRecognitionLost) {
-    const failure = new Error(captureFailure.message);
-    return { text: localSpeech.text, finalizationMs: null, failure };
-  }
-  const startedAtMs = Date.now();
-  let text = "";
-  let failure: unknown = null;
-  try {
-    text = await localSpeech.stop();
-  } catch (error) {
-    failure = error;
-    if (!recording.signal.aborted) {
-      recording.captureFailure ??= createRecognitionLoss(errorMessage(error), "stop_failed");
-    }
-  }
-  return { text, finalizationMs: Date.now() - startedAtMs, failure };
-}
 
 async function receiveCloudSession(stopped: StoppedRecording): Promise<void> {
   try {
@@ -93,10 +35,6 @@ async function receiveCloudSession(stopped: StoppedRecording): Promise<void> {
   } catch (failure) {
     throw new Error(`Cloud recording session failed to start: ${errorMessage(failure)}`);
   }
-}
-
-export function heardNobody({ speechMonitor }: VoiceRecording): boolean {
-  return speechMonitor?.canDetermineSilence() === true && !speechMonitor.hasSpeech();
 }
 
 function startLiveTrace(stopped: StoppedRecording): void {
@@ -118,7 +56,7 @@ function startLiveTrace(stopped: StoppedRecording): void {
 }
 
 /** What is known of the words before the recording is processed. */
-interface HeardWords {
+export interface HeardWords {
   /** Recognised on this computer. */
   localText?: string;
   liveAnswer?: LiveAnswer | null;
@@ -244,7 +182,7 @@ function reportUnfinishedCleanup({ result }: StoppedRecording): void {
 }
 
 /** What needs no answer is done before it arrives: the user waits for what comes after. */
-function showProcessing(stopped: StoppedRecording): void {
+export function showProcessing(stopped: StoppedRecording): void {
   const { mode, recording } = stopped;
   showProgress(recording, isCopilotTask(mode) ? "Processing..." : "Transcribing...");
   appendTraceDetailTiming(
@@ -283,125 +221,4 @@ export async function processRecording(
     await answerCopilotQuestion(stopped, details);
   }
   if (!wasCanceledWhileProcessing(stopped)) reportFallback(stopped);
-}
-
-function endCanceledProcessing(stopped: StoppedRecording): void {
-  const { hasTimedOut, recording, result, traceId } = stopped;
-  const timeout = recording.cloud ? CLOUD_TIMEOUT : LOCAL_TIMEOUT;
-  const message = hasTimedOut ? timeout : recording.interruption || "Recording canceled.";
-  Object.assign(result, {
-    status: hasTimedOut ? "error" : "cancelled",
-    errorMessage: message,
-    warningMessage: "",
-    // For the history only.
-    finalText: result.finalText || result.rawText,
-  });
-  const toast = {
-    title: "Transcription timed out",
-    durationMs: 7000,
-    dedupeKey: "recording:processing_timeout",
-    // Another try is made in the cloud, which is not where this one was to be heard.
-    action: recording.cloud && getRetryAction(traceId),
-  };
-  finishCanceledRecording(stopped, message, hasTimedOut ? toast : null);
-}
-
-type Process = (stopped: StoppedRecording) => Promise<void>;
-
-async function processAndDeliver(
-  stopped: StoppedRecording,
-  speech: LiveSpeech,
-  process: Process,
-): Promise<void> {
-  const { turn } = stopped.recording;
-  let { failure } = speech;
-  try {
-    if (!failure) {
-      showProcessing(stopped);
-      await process(stopped);
-    }
-  } catch (error) {
-    failure = error;
-  }
-  // What comes now is up to the user, who may hold the next sentence's key for long.
-  stopped.endTimeLimit();
-  await turn;
-  // The words may be all that is left of it: sound is kept only for those who want that.
-  const { transcript } = Object(failure) as { transcript?: unknown };
-  if (failure || stopped.hasTimedOut) {
-    stopped.result.rawText ||= trimmed(transcript) || speech.text;
-  }
-  if (wasCanceledWhileProcessing(stopped)) endCanceledProcessing(stopped);
-  else if (failure) handleProcessingFailure(stopped, failure);
-  else await deliverResult(stopped).catch((error) => handleProcessingFailure(stopped, error));
-  finishProcessedRecording(stopped);
-}
-
-/** As soon as the last sound is taken: whoever has stopped must not be heard any longer. */
-export function closeMicrophone(recording: VoiceRecording): void {
-  if (!isCurrent(recording)) return;
-  void recordingAudioDucking.release();
-  releaseMicrophoneAfterRecording();
-}
-
-/** Before anything is waited for: from now on a press is meant for the next recording. */
-export function enterProcessing(recording: VoiceRecording): void {
-  if (!isCurrent(recording)) return;
-  stopOverlayWaveformLevelMonitor();
-  if (recording.pendingStopRequestedAtMs === null) {
-    // Nobody asked for it: the microphone is gone, or the service has refused.
-    recording.pendingStopRequestedAtMs = Date.now();
-    setStatus(getQuickProcessingText(getRecordingTask(recording)), "processing");
-  }
-  // A cancelled one is over in a moment, without another pill.
-  if (shouldBypassRecordingProcessing(recording.stopIntent)) return;
-  recordingLifecycle.markFinalizing();
-}
-
-/** Runs once, when the recorder has handed over its last piece, and ends the request. */
-export async function handleQuickRecordingStop(recording: VoiceRecording): Promise<void> {
-  enterProcessing(recording);
-  const speech = await finishLocalSpeech(recording);
-  await endRecording(recording, speech, (stopped) =>
-    processRecording(stopped, { localText: speech.text }),
-  );
-}
-
-/** A microphone that drops out ends the recording; what it heard until then is written. */
-function reportInterruption({ captureFailure }: VoiceRecording): void {
-  if (captureFailure) showRuntimeToast({ ...captureFailure, variant: "warning", cooldownMs: 0 });
-}
-
-/** Ends a request whose audio is complete, in the one way that its stop and its sound allow. */
-export async function endRecording(
-  recording: VoiceRecording,
-  speech: LiveSpeech,
-  process: Process,
-): Promise<void> {
-  // Read only now: the user may have cancelled while the last words were being recognised.
-  const { stopIntent } = recording;
-  recording.stopIntent = "process";
-  const stopped = createStoppedRecording(recording, stopIntent);
-  stopped.localFinalizationMs = speech.finalizationMs;
-  reportInterruption(recording);
-
-  if (shouldBypassRecordingProcessing(stopIntent)) {
-    if (recording.interruption && !shouldCancelRecordingForDuration(stopped.audioDurationMs)) {
-      const heardText = speech.text || recording.localSpeech?.text;
-      keepUnwrittenRecording(stopped, recording.interruption, heardText);
-    }
-    finishCanceledRecording(stopped, "Recording canceled.");
-    return;
-  }
-  if (!speech.failure && shouldCancelRecordingForDuration(stopped.audioDurationMs)) {
-    finishCanceledRecording(stopped, RECORDING_TOO_SHORT_MESSAGE, {});
-    return;
-  }
-  closeMicrophone(recording);
-
-  // Recognised words count as voice, however softly they were spoken.
-  const hasOutcome = Boolean(speech.failure || speech.text);
-  if (!hasOutcome && heardNobody(recording)) finishSilentRecording(stopped);
-  else if (!hasOutcome && stopped.audioBlob.size === 0) finishEmptyRecording(stopped);
-  else await processAndDeliver(stopped, speech, process);
 }

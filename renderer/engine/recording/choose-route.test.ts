@@ -2,14 +2,14 @@ import { beforeEach, describe, expect, it, vi } from "vitest";
 import { signedOutAuthState } from "../../../src/shared/cloud/account.ts";
 import type { ExecutionSession } from "../../../src/shared/cloud/protocol.ts";
 import type { VoiceStartPlan } from "../../../src/shared/voice-capability/voice-start.ts";
+import { cancelVoiceSession, resetVoiceSessionLifecycle } from "../session/session-store.ts";
 import { state } from "../state/runtime-state.ts";
 import { createVoiceRecording } from "../state/voice-recording.ts";
 import {
   createVoiceSessionCoordinator,
   createVoiceSessionTransportController,
   shouldUseCloudVoiceTransport,
-} from "./session-start.ts";
-import { cancelVoiceSession, resetVoiceSessionLifecycle } from "./session-store.ts";
+} from "./choose-route.ts";
 
 const plan = (feature: "dictation" | "copilot", route: "cloud" | "local"): VoiceStartPlan => ({
   ready: true,

@@ -4,8 +4,8 @@ import {
   type HistoryEntryPayload,
 } from "../../../src/shared/history/history-entry-payload.ts";
 import { isFiniteNumber } from "../../../src/shared/value-kinds.ts";
-import { persistHistoryEntryInBackground } from "../history/persist-entry.ts";
 import { state } from "../state/runtime-state.ts";
+import { persistHistoryEntryInBackground } from "./persist-entry.ts";
 
 export { completeVoiceSession as completeVoiceSessionFromResult } from "../session/session-store.ts";
 

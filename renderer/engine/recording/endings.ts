@@ -4,20 +4,19 @@ import {
   releaseQuickRecordingMicrophoneInternal,
 } from "../audio/microphone.ts";
 import { notifyCopilotPanelRecordingDone } from "../copilot/panel-hand-off.ts";
+import {
+  completeVoiceSessionFromResult,
+  persistVoiceSessionHistoryEntryInBackground,
+} from "../history/save-request.ts";
 import { playSound } from "../pill/cues.ts";
 import {
   resetQuickRecordingOverlayOptions,
   stopOverlayWaveformLevelMonitor,
 } from "../pill/overlay-publication.ts";
 import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
-import {
-  FRIENDLY_NO_VOICE_MESSAGE,
-  getFriendlyRecordingFailureMessage,
-} from "../session/failure-messages.ts";
 import { createRequestId } from "../session/request-id.ts";
 import { cancelVoiceSession } from "../session/session-store.ts";
 import { setError, setStatus, showProgress } from "../state/dictation-panel.ts";
-import { getQuickProcessingText } from "../state/recording-session.ts";
 import {
   CANCEL_SOUND_SRC,
   getUnfinishedRecordings,
@@ -28,15 +27,16 @@ import {
   releaseRecording,
   state,
 } from "../state/runtime-state.ts";
+import { getQuickProcessingText } from "../state/task.ts";
 import {
   type CaptureFailure,
   getRecordingTask,
   type VoiceRecording,
 } from "../state/voice-recording.ts";
 import {
-  completeVoiceSessionFromResult,
-  persistVoiceSessionHistoryEntryInBackground,
-} from "./finalizer.ts";
+  FRIENDLY_NO_VOICE_MESSAGE,
+  getFriendlyRecordingFailureMessage,
+} from "./failure-messages.ts";
 import {
   getDeliveryTriggerContext,
   notifyPanelOfResult,

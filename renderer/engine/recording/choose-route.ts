@@ -14,12 +14,8 @@ import {
   isReadyVoiceStartPlan,
   type VoiceStartPlan,
 } from "../../../src/shared/voice-capability/voice-start.ts";
-import { isCopilotTask } from "../state/recording-session.ts";
-import { getTranscriptionRoutingMode } from "../state/routing.ts";
-import { type EngineRuntimeState, state } from "../state/runtime-state.ts";
-import type { VoiceRecording } from "../state/voice-recording.ts";
-import type { PreparedVoiceSessionPool } from "./prepared-session-pool.ts";
-import { createVoiceRequestId } from "./request-id.ts";
+import type { PreparedVoiceSessionPool } from "../cloud/prepared-session-pool.ts";
+import { createVoiceRequestId } from "../session/request-id.ts";
 import {
   beginVoiceSession,
   cancelVoiceSession,
@@ -28,7 +24,11 @@ import {
   markVoiceSessionStopping,
   switchActiveVoiceSessionTask,
   updateVoiceSession,
-} from "./session-store.ts";
+} from "../session/session-store.ts";
+import { getTranscriptionRoutingMode } from "../state/routing.ts";
+import { type EngineRuntimeState, state } from "../state/runtime-state.ts";
+import { getExecutionTaskForVoiceTask, isCopilotTask } from "../state/task.ts";
+import type { VoiceRecording } from "../state/voice-recording.ts";
 
 interface VoiceSessionStartOptions {
   recording: VoiceRecording;
@@ -49,11 +49,6 @@ interface ExecutionSessionOptions {
 type CreateExecutionSession = (options: ExecutionSessionOptions) => Promise<ExecutionSession>;
 
 type RouteState = Pick<EngineRuntimeState, "authState" | "config">;
-
-/** A question for the chat travels as a transcription. */
-export function getExecutionTaskForVoiceTask(task: VoiceSessionTask): VoiceExecutionTask {
-  return task === "copilotChat" ? "transcription" : task;
-}
 
 /** A start plan decides alone; without one the account and the settings do. */
 export function shouldUseCloudVoiceTransport(

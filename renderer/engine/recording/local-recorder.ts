@@ -1,16 +1,16 @@
+import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
 import { LOCAL_DICTATION_MODEL_IDS } from "../../../src/shared/settings/local-model-ids.ts";
-import {
-  createRecordingStartCanceledError,
-  VoiceSessionStartupError,
-} from "../session/start-errors.ts";
 import { setStatus } from "../state/dictation-panel.ts";
 import { isCurrent, isListening, state } from "../state/runtime-state.ts";
 import type { VoiceRecording } from "../state/voice-recording.ts";
-import { createLocalRealtimeCapture } from "./local-realtime-capture.ts";
-import { guardEnding, requestCaptureFailureStop } from "./recording-endings.ts";
+import {
+  guardEnding,
+  requestCaptureFailureStop,
+  shouldBypassRecordingProcessing,
+} from "./endings.ts";
+import { createLocalRealtimeCapture, createRecognitionLoss } from "./local-realtime-capture.ts";
 import { pickMimeType } from "./recording-format.ts";
-import { closeMicrophone, handleQuickRecordingStop } from "./recording-stop.ts";
 import {
   enterRecording,
   enterStart,
@@ -20,13 +20,50 @@ import {
   startListening,
   takeMicrophone,
   toStartFailure,
-} from "./start-steps.ts";
+} from "./start.ts";
+import { createRecordingStartCanceledError, VoiceSessionStartupError } from "./start-errors.ts";
+import { closeMicrophone, endRecording, enterProcessing, type LiveSpeech } from "./stop.ts";
+import { processRecording } from "./transcribe.ts";
 
 const LOCAL_COPY_INTERVAL_MS = 1000;
 
 function getLocalModel(): string | undefined {
   const model = state.config?.localTranscription.model;
   return Object.values(LOCAL_DICTATION_MODEL_IDS).find((known) => known === model);
+}
+
+const NO_LIVE_SPEECH: LiveSpeech = { text: "", finalizationMs: null, failure: null };
+
+async function finishLocalSpeech(recording: VoiceRecording): Promise<LiveSpeech> {
+  const { captureFailure, localSpeech } = recording;
+  if (!localSpeech || shouldBypassRecordingProcessing(recording.stopIntent)) {
+    return NO_LIVE_SPEECH;
+  }
+  if (captureFailure?.isRecognitionLost) {
+    const failure = new Error(captureFailure.message);
+    return { text: localSpeech.text, finalizationMs: null, failure };
+  }
+  const startedAtMs = Date.now();
+  let text = "";
+  let failure: unknown = null;
+  try {
+    text = await localSpeech.stop();
+  } catch (error) {
+    failure = error;
+    if (!recording.signal.aborted) {
+      recording.captureFailure ??= createRecognitionLoss(errorMessage(error), "stop_failed");
+    }
+  }
+  return { text, finalizationMs: Date.now() - startedAtMs, failure };
+}
+
+/** Runs once, when the recorder has handed over its last piece, and ends the request. */
+export async function handleQuickRecordingStop(recording: VoiceRecording): Promise<void> {
+  enterProcessing(recording);
+  const speech = await finishLocalSpeech(recording);
+  await endRecording(recording, speech, (stopped) =>
+    processRecording(stopped, { localText: speech.text }),
+  );
 }
 
 function createRecorder(recording: VoiceRecording, stream: MediaStream): MediaRecorder {

@@ -1,9 +1,6 @@
 import { describe, expect, it, vi } from "vitest";
 import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
-import {
-  deliverConfiguredTextOutput,
-  resolveCopilotOutputDeliveryPlan,
-} from "./output-delivery.ts";
+import { deliverConfiguredTextOutput, resolveCopilotOutputDeliveryPlan } from "./text-output.ts";
 
 const withOutput = (paste: boolean, clipboard: boolean) =>
   ({ output: { paste, clipboard } }) as AppConfig;

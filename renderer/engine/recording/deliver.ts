@@ -8,6 +8,10 @@ import {
   refreshAccountAfterCloudSuccess,
 } from "../cloud/account-refresh.ts";
 import { sendVoiceLatencyReport } from "../cloud/latency-report.ts";
+import {
+  completeVoiceSessionFromResult,
+  persistVoiceSessionHistoryEntryInBackground,
+} from "../history/save-request.ts";
 import { playSound } from "../pill/cues.ts";
 import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
 import {
@@ -15,29 +19,22 @@ import {
   logVoiceSessionCompletionDiagnostic,
   logVoiceSessionLatencyDiagnostic,
 } from "../session/diagnostics.ts";
-import {
-  getFriendlyRecordingFailureMessage,
-  isNoVoiceFailureMessage,
-} from "../session/failure-messages.ts";
 import { setError, setLastTranscriptionText } from "../state/dictation-panel.ts";
-import { isCopilotTask } from "../state/recording-session.ts";
 import { END_SOUND_SRC, hasAttention, releaseRecording, state } from "../state/runtime-state.ts";
+import { isCopilotTask } from "../state/task.ts";
 import { getPanelTransport, goesToChat, isAnsweredHere } from "./copilot-processing.ts";
-import {
-  completeVoiceSessionFromResult,
-  persistVoiceSessionHistoryEntryInBackground,
-} from "./finalizer.ts";
-import {
-  type CopilotOutputDeliveryPlan,
-  deliverConfiguredTextOutput,
-  openCopilotResultPanel,
-  resolveCopilotOutputDeliveryPlan,
-} from "./output-delivery.ts";
+import { getFriendlyRecordingFailureMessage, isNoVoiceFailureMessage } from "./failure-messages.ts";
 import {
   followLiveTrace,
   notifyPanelOfResult,
   type StoppedRecording,
 } from "./stopped-recording.ts";
+import {
+  type CopilotOutputDeliveryPlan,
+  deliverConfiguredTextOutput,
+  openCopilotResultPanel,
+  resolveCopilotOutputDeliveryPlan,
+} from "./text-output.ts";
 
 /** It was asked for at the press. */
 const SPOKEN_INTO_WAIT_MS = 100;
@@ -112,8 +109,9 @@ async function deliverText(stopped: StoppedRecording): Promise<void> {
     stopped.deliverySuccess = true;
     const isInserted = channel === "paste" || channel === "clipboard-fallback";
     if (isInserted && insertedText && !isCopilotTask(mode)) {
-      result.finalText = insertedText;
-      setLastTranscriptionText(insertedText);
+      // The spaces at its edges belong to the place where it stands now.
+      result.finalText = insertedText.trim();
+      setLastTranscriptionText(result.finalText);
     }
   } finally {
     stopped.deliveryCompletedAtMs = Date.now();

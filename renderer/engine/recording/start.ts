@@ -6,12 +6,7 @@ import { kickOffAuthRefreshPreflight } from "../cloud/account-refresh.ts";
 import { playSoundAndWait } from "../pill/cues.ts";
 import { startOverlayWaveformLevelMonitor } from "../pill/overlay-publication.ts";
 import { appendTraceDetails } from "../session/diagnostics.ts";
-import {
-  createRecordingStartCanceledError,
-  VoiceSessionStartupError,
-} from "../session/start-errors.ts";
 import { setError, setStatus } from "../state/dictation-panel.ts";
-import { getActiveTask } from "../state/recording-session.ts";
 import {
   isCurrent,
   isListening,
@@ -19,8 +14,10 @@ import {
   START_SOUND_SRC,
   state,
 } from "../state/runtime-state.ts";
+import { getActiveTask } from "../state/task.ts";
 import type { VoiceRecording } from "../state/voice-recording.ts";
-import { requestCaptureFailureStop } from "./recording-endings.ts";
+import { requestCaptureFailureStop } from "./endings.ts";
+import { createRecordingStartCanceledError, VoiceSessionStartupError } from "./start-errors.ts";
 import { recordingAudioDucking } from "./system-audio-ducking-controller.ts";
 
 // What every recorder does on its way from the press to the first sample.

@@ -1,0 +1,152 @@
+import { trimmed } from "../../../src/shared/trimmed.ts";
+import { releaseMicrophoneAfterRecording } from "../audio/microphone.ts";
+import { stopOverlayWaveformLevelMonitor } from "../pill/overlay-publication.ts";
+import { getRetryAction, showRuntimeToast } from "../pill/toasts.ts";
+import { setStatus } from "../state/dictation-panel.ts";
+import { isCurrent, recordingLifecycle } from "../state/runtime-state.ts";
+import { getQuickProcessingText } from "../state/task.ts";
+import { getRecordingTask, type VoiceRecording } from "../state/voice-recording.ts";
+import { deliverResult, finishProcessedRecording, handleProcessingFailure } from "./deliver.ts";
+import {
+  finishCanceledRecording,
+  finishEmptyRecording,
+  finishSilentRecording,
+  keepUnwrittenRecording,
+  RECORDING_TOO_SHORT_MESSAGE,
+  shouldBypassRecordingProcessing,
+  shouldCancelRecordingForDuration,
+} from "./endings.ts";
+import {
+  createStoppedRecording,
+  type StoppedRecording,
+  wasCanceledWhileProcessing,
+} from "./stopped-recording.ts";
+import { recordingAudioDucking } from "./system-audio-ducking-controller.ts";
+
+import { showProcessing } from "./transcribe.ts";
+
+const LOCAL_TIMEOUT = "Transcription timed out. Please try again.";
+const CLOUD_TIMEOUT = "Transcription took too long and was canceled. Please try again.";
+
+/** What was recognised while the user spoke. */
+export interface LiveSpeech {
+  text: string;
+  finalizationMs: number | null;
+  failure: unknown;
+}
+
+export function heardNobody({ speechMonitor }: VoiceRecording): boolean {
+  return speechMonitor?.canDetermineSilence() === true && !speechMonitor.hasSpeech();
+}
+
+function endCanceledProcessing(stopped: StoppedRecording): void {
+  const { hasTimedOut, recording, result, traceId } = stopped;
+  const timeout = recording.cloud ? CLOUD_TIMEOUT : LOCAL_TIMEOUT;
+  const message = hasTimedOut ? timeout : recording.interruption || "Recording canceled.";
+  Object.assign(result, {
+    status: hasTimedOut ? "error" : "cancelled",
+    errorMessage: message,
+    warningMessage: "",
+    // For the history only.
+    finalText: result.finalText || result.rawText,
+  });
+  const toast = {
+    title: "Transcription timed out",
+    durationMs: 7000,
+    dedupeKey: "recording:processing_timeout",
+    // Another try is made in the cloud, which is not where this one was to be heard.
+    action: recording.cloud && getRetryAction(traceId),
+  };
+  finishCanceledRecording(stopped, message, hasTimedOut ? toast : null);
+}
+
+type Process = (stopped: StoppedRecording) => Promise<void>;
+
+async function processAndDeliver(
+  stopped: StoppedRecording,
+  speech: LiveSpeech,
+  process: Process,
+): Promise<void> {
+  const { turn } = stopped.recording;
+  let { failure } = speech;
+  try {
+    if (!failure) {
+      showProcessing(stopped);
+      await process(stopped);
+    }
+  } catch (error) {
+    failure = error;
+  }
+  // What comes now is up to the user, who may hold the next sentence's key for long.
+  stopped.endTimeLimit();
+  await turn;
+  // The words may be all that is left of it: sound is kept only for those who want that.
+  const { transcript } = Object(failure) as { transcript?: unknown };
+  if (failure || stopped.hasTimedOut) {
+    stopped.result.rawText ||= trimmed(transcript) || speech.text;
+  }
+  if (wasCanceledWhileProcessing(stopped)) endCanceledProcessing(stopped);
+  else if (failure) handleProcessingFailure(stopped, failure);
+  else await deliverResult(stopped).catch((error) => handleProcessingFailure(stopped, error));
+  finishProcessedRecording(stopped);
+}
+
+/** As soon as the last sound is taken: whoever has stopped must not be heard any longer. */
+export function closeMicrophone(recording: VoiceRecording): void {
+  if (!isCurrent(recording)) return;
+  void recordingAudioDucking.release();
+  releaseMicrophoneAfterRecording();
+}
+
+/** Before anything is waited for: from now on a press is meant for the next recording. */
+export function enterProcessing(recording: VoiceRecording): void {
+  if (!isCurrent(recording)) return;
+  stopOverlayWaveformLevelMonitor();
+  if (recording.pendingStopRequestedAtMs === null) {
+    // Nobody asked for it: the microphone is gone, or the service has refused.
+    recording.pendingStopRequestedAtMs = Date.now();
+    setStatus(getQuickProcessingText(getRecordingTask(recording)), "processing");
+  }
+  // A cancelled one is over in a moment, without another pill.
+  if (shouldBypassRecordingProcessing(recording.stopIntent)) return;
+  recordingLifecycle.markFinalizing();
+}
+
+/** A microphone that drops out ends the recording; what it heard until then is written. */
+function reportInterruption({ captureFailure }: VoiceRecording): void {
+  if (captureFailure) showRuntimeToast({ ...captureFailure, variant: "warning", cooldownMs: 0 });
+}
+
+/** Ends a request whose audio is complete, in the one way that its stop and its sound allow. */
+export async function endRecording(
+  recording: VoiceRecording,
+  speech: LiveSpeech,
+  process: Process,
+): Promise<void> {
+  // Read only now: the user may have cancelled while the last words were being recognised.
+  const { stopIntent } = recording;
+  recording.stopIntent = "process";
+  const stopped = createStoppedRecording(recording, stopIntent);
+  stopped.localFinalizationMs = speech.finalizationMs;
+  reportInterruption(recording);
+
+  if (shouldBypassRecordingProcessing(stopIntent)) {
+    if (recording.interruption && !shouldCancelRecordingForDuration(stopped.audioDurationMs)) {
+      const heardText = speech.text || recording.localSpeech?.text;
+      keepUnwrittenRecording(stopped, recording.interruption, heardText);
+    }
+    finishCanceledRecording(stopped, "Recording canceled.");
+    return;
+  }
+  if (!speech.failure && shouldCancelRecordingForDuration(stopped.audioDurationMs)) {
+    finishCanceledRecording(stopped, RECORDING_TOO_SHORT_MESSAGE, {});
+    return;
+  }
+  closeMicrophone(recording);
+
+  // Recognised words count as voice, however softly they were spoken.
+  const hasOutcome = Boolean(speech.failure || speech.text);
+  if (!hasOutcome && heardNobody(recording)) finishSilentRecording(stopped);
+  else if (!hasOutcome && stopped.audioBlob.size === 0) finishEmptyRecording(stopped);
+  else await processAndDeliver(stopped, speech, process);
+}
