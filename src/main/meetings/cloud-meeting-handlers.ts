@@ -45,11 +45,11 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
     if (refusal) return refusal;
     const session = new SonioxMeetingSession({
       runtimePolicy: ctx.getRuntimePolicy(),
-      cloudAuthHeaders: resolveCloudAuthHeaders(ctx),
+      cloudAuthHeaders: resolveCloudAuthHeaders(ctx, "meetingCloudAccess"),
       refreshAuth: async () => {
         const refreshed = await refreshCloudAuth(ctx);
         const isAuthenticated = refreshed?.isAuthenticated === true;
-        return { isAuthenticated, headers: resolveCloudAuthHeaders(ctx) };
+        return { isAuthenticated, headers: resolveCloudAuthHeaders(ctx, "meetingCloudAccess") };
       },
       emit: (event) => registry.send(page, "cloud-meeting-realtime-event", event),
     });
@@ -108,7 +108,7 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
     try {
       const speakerNames = await inferMeetingSpeakerNames(
         ctx.getRuntimePolicy().cloud.baseUrl,
-        resolveCloudAuthHeaders(ctx),
+        resolveCloudAuthHeaders(ctx, "meetingCloudAccess"),
         {
           transcriptText: transcriptText.slice(0, MAX_NAMED_TRANSCRIPT_LENGTH),
           ...(requestId && { requestId }),

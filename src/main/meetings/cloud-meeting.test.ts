@@ -15,13 +15,14 @@ const WAIT = { timeout: 10_000, interval: 20 };
 
 let cloud: DevCloud;
 let shell: Awaited<ReturnType<typeof startSignedInCloud>>["shell"];
+let ctx: Awaited<ReturnType<typeof startSignedInCloud>>["ctx"];
 let meetingMode: "cloud" | "local" = "cloud";
 const events: CloudMeetingRealtimeEvent[] = [];
 
 // The engine's messages on one end, the service on the other.
 beforeAll(async () => {
   const signedIn = await startSignedInCloud("pro");
-  ({ cloud, shell } = signedIn);
+  ({ cloud, shell, ctx } = signedIn);
   const getConfig = () => ({
     ...DEFAULT_CONFIG,
     routing: { ...DEFAULT_CONFIG.routing, meeting: { mode: meetingMode } },
@@ -87,6 +88,15 @@ it("brings the words of both sides, and ends with the bill", async () => {
   expect(lastSnapshot().provisionalUtterances).toEqual([]);
   expect(hosted()).toMatchObject({ state: "finished", durationSeconds: 1 });
   expect(await stop()).toEqual({ success: false, error: "Cloud meeting is not active." });
+});
+
+it("needs no right but the one to cloud meetings", async () => {
+  cloud.script.entitlements = { cloudAccess: false };
+  await ctx.syncAccountProfile();
+  expect(await start()).toMatchObject({ success: true });
+  await cancel();
+  cloud.script.entitlements = {};
+  await ctx.syncAccountProfile();
 });
 
 it("tells of a flood of words a few times a second, and of the last one soon", async () => {
