@@ -51,7 +51,7 @@ function describeRefusal(answer: CloudAnswer, status: number, raw: string): Erro
   const transcript = trimmed(answer.transcript?.text);
   const code = trimmed(answer.code);
   const retryAt = trimmed(answer.retryAt);
-  const message = trimmed(answer.error);
+  const message = trimmed(answer.message) || trimmed(answer.error);
   return Object.assign(
     new Error(message || `Cloudflare API error: ${status} ${raw || "Unknown error"}`),
     code && { code },

@@ -67,6 +67,11 @@ describe("cloud dictation", () => {
       body: { error: "Used up.", code: "quota_exhausted", transcript: { text: " hi " } },
       failure: { message: "Used up.", code: "quota_exhausted", transcript: "hi" },
     },
+    {
+      status: 429,
+      body: { message: "No words left.", error: "rate_limited" },
+      failure: { message: "No words left." },
+    },
     { status: 502, body: "", failure: { message: "Cloudflare API error: 502 Unknown error" } },
     { status: 200, body: {}, failure: { message: "No content returned by dictation pipeline." } },
   ])("fails with $failure.message", async ({ status, body, failure }) => {
