@@ -60,6 +60,12 @@ const DEFINITIONS = {
     message: "Sign in again, then retry this action.",
     action: OPEN_ACCOUNT,
   },
+  signInEnded: {
+    code: "SIGN_IN_ENDED",
+    title: "You were not signed in",
+    message: "Start again when you are ready.",
+    action: null,
+  },
   limit: {
     code: "ACCOUNT_LIMIT_REACHED",
     title: "Account limit reached",
@@ -70,6 +76,12 @@ const DEFINITIONS = {
     code: "NETWORK_UNAVAILABLE",
     title: "You're offline",
     message: "Check your internet connection and try again.",
+    action: RETRY,
+  },
+  unavailable: {
+    code: "SERVICE_UNAVAILABLE",
+    title: "Tovrin's cloud has a problem",
+    message: "It isn't your connection. Try again in a moment.",
     action: RETRY,
   },
   timeout: {
@@ -90,6 +102,12 @@ const DEFINITIONS = {
     message: "The connection was too slow to receive this dictation. Retry to transcribe it again.",
     action: RETRY,
   },
+  unrewritten: {
+    code: "REWRITE_FAILED",
+    title: "Written as spoken",
+    message: "The text is in place, without the AI rewrite.",
+    action: null,
+  },
   microphone: {
     code: "MICROPHONE_ACCESS_NEEDED",
     title: "Microphone access needed",
@@ -106,6 +124,18 @@ const DEFINITIONS = {
     code: "SYSTEM_AUDIO_ENDED",
     title: "Computer sound lost",
     message: "The meeting hears only you. Start a new one if the others are not heard again soon.",
+    action: null,
+  },
+  userNotWritten: {
+    code: "MEETING_USER_NOT_WRITTEN",
+    title: "You aren't being written down",
+    message: "The connection for your voice is interrupted. Tovrin keeps trying.",
+    action: null,
+  },
+  othersNotWritten: {
+    code: "MEETING_OTHERS_NOT_WRITTEN",
+    title: "The others aren't being written down",
+    message: "The connection for the computer's sound is interrupted. Tovrin keeps trying.",
     action: null,
   },
   transcriptionPaused: {
@@ -149,6 +179,12 @@ const DEFINITIONS = {
     title: "This was heard on your computer only",
     message: "Another try runs in the cloud. Choose Cloud in Settings → Dictation Mode first.",
     action: openSettings("open-dictation-settings"),
+  },
+  cloudMeetings: {
+    code: "CLOUD_MEETINGS_NOT_IN_PLAN",
+    title: "Your plan has no cloud meetings",
+    message: "Choose Local in Settings → Meetings: they are then written down on this computer.",
+    action: openSettings("open-meeting-settings"),
   },
   localMeetings: {
     code: "LOCAL_MEETINGS_NOT_READY",
@@ -218,10 +254,15 @@ const DEFINITION_BY_EXPLICIT_CODE = new Map<string, DefinitionKey>([
 // The first match wins, so the order decides: an expired sign-in while deleting a history entry is
 // a sign-in problem, a time-out in the copilot is a time-out.
 const DEFINITION_RULES: readonly (readonly [DefinitionKey, RegExp])[] = [
-  [
-    "limit",
-    /quota|limit reached|rate.?limit|tier_locked|feature_disabled|account limit|does not include/,
-  ],
+  // Whatever the rewrite met: the text stands there, and whoever tries again has it twice.
+  ["unrewritten", /dictation failed, using transcription/],
+  // A refused meeting brings the service's whole answer as its text.
+  ["update", /update_required/],
+  // Before all words: what follows may be the page of a gateway, which says anything.
+  ["unavailable", /\(5\d\d\)|api error: 5\d\d/],
+  ["cloudMeetings", /does not include cloud meetings/],
+  ["limit", /quota|limit reached|rate.?limit|tier_locked|feature_disabled|account limit/],
+  ["signInEnded", /sign-in was cancelled|authentication timed out/],
   ["auth", /unauth|forbidden|sign.?in|login|access token|expired token|\b(?:401|403)\b/],
   ["microphoneLost", /microphone disconnected/],
   ["systemAudioLost", /system audio ended/],
@@ -245,7 +286,9 @@ const DEFINITION_RULES: readonly (readonly [DefinitionKey, RegExp])[] = [
     /settings|save config|reset config|preferences|audio sources|speaker identification/,
   ],
   ["copilot", /copilot/],
-  ["transcriptionEnded", /transcription stopped after repeated/],
+  ["transcriptionEnded", /meeting transcription stopped|transcription stopped after repeated/],
+  ["userNotWritten", /meeting transcription issue: the user is not heard/],
+  ["othersNotWritten", /meeting transcription issue: the others are not heard/],
   ["transcriptionSlow", /meeting transcription failed.*cannot keep up/],
   ["transcriptionPaused", /meeting transcription (?:failed|issue)/],
   ["meetingSave", /meeting.*(?:finaliz|sav)|(?:finaliz|sav).*meeting/],
@@ -288,9 +331,19 @@ export function formatUserFacingErrorText(error: unknown, operation: string): st
 
 /** Causes that the user can do something about, whatever was going on. */
 const CURABLE_CODES: ReadonlySet<string> = new Set(
-  (["update", "auth", "limit", "offline", "timeout", "microphone", "localDictation"] as const).map(
-    (key) => DEFINITIONS[key].code,
-  ),
+  (
+    [
+      "update",
+      "auth",
+      "limit",
+      "offline",
+      "unavailable",
+      "timeout",
+      "microphone",
+      "localDictation",
+      "unrewritten",
+    ] as const
+  ).map((key) => DEFINITIONS[key].code),
 );
 
 /** The same line, but only where it says more than that something went wrong. */
