@@ -38,6 +38,8 @@ async function runNewestAttempt(
   const attempt = newestAttempt;
   try {
     await askAccount(request());
+    // Whoever clicked twice has another page open in the browser, which may time out now.
+    newestAttempt += 1;
     return true;
   } catch (error) {
     if (attempt === newestAttempt) tellFailure(error);

@@ -45,7 +45,6 @@ export function useAccountStatsLoader(enabled: boolean) {
   const isWanted = enabled && isVisible;
 
   useEffect(() => {
-    if (!enabled) return;
     const stops = [
       subscribeHistoryRequestsUpdated(bumpVersion),
       subscribeMeetingHistoryUpdated(bumpVersion),
@@ -53,7 +52,7 @@ export function useAccountStatsLoader(enabled: boolean) {
     return () => {
       for (const stop of stops) stop();
     };
-  }, [enabled]);
+  }, []);
 
   useEffect(() => {
     if (!isWanted || loadedVersion.current === version) return;
