@@ -12,6 +12,7 @@ const TRANSPORTS: readonly OverlayTransport[] = ["batch", "realtime", "request",
 export interface IndicatorOptions {
   modeName?: string;
   transport?: string | null;
+  isForPanel?: boolean;
   copilotAvailable?: boolean;
   copilotUnavailableReason?: string;
   improveWritingEnabled?: boolean;
@@ -38,6 +39,7 @@ function getSharedDetails(options: IndicatorOptions): IndicatorOverlayDetails {
     transport: TRANSPORTS.find((transport) => transport === options.transport) ?? "",
     liveTranscriptPreview: options.liveTranscriptPreview ?? "",
     liveTranscriptPreviewFinal: options.liveTranscriptPreviewFinal === true,
+    isForPanel: options.isForPanel === true,
   };
 }
 

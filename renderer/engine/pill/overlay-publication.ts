@@ -53,8 +53,10 @@ let isPublishing = false;
 
 function getIndicatorOptions(recording = state.recording): IndicatorOptions & IndicatorStatus {
   const { available, reason } = getCopilotAvailability();
+  const modeName = recording.activeRecordingMode ?? getActiveTask();
   return {
-    modeName: recording.activeRecordingMode ?? getActiveTask(),
+    modeName,
+    isForPanel: modeName === "copilotChat" || recording.trigger?.source === "copilot-panel",
     transport: recording.activeRecordingTransport,
     copilotAvailable: available,
     copilotUnavailableReason: reason,

@@ -1,5 +1,6 @@
-import { BrowserWindow, screen } from "electron";
+import { BrowserWindow, type Rectangle, screen } from "electron";
 import { activateWindowByHwnd } from "../native/activate-window.ts";
+import { getOverlayReach } from "../overlay/placement/overlay-reach.ts";
 import { attachEditableContextMenu } from "../surfaces/editable-context-menu.ts";
 import {
   getNativeWindowHwndString,
@@ -25,6 +26,7 @@ const PANEL_MIN_HEIGHT = 420;
 const PANEL_RIGHT_MARGIN = 20;
 const PANEL_BOTTOM_MARGIN = 28;
 const PANEL_TOP_MARGIN = 10;
+const OVERLAY_GAP = 8;
 
 export const getPanelWindow = (): BrowserWindow | null => getLiveWindow("copilot-panel");
 
@@ -65,19 +67,30 @@ export function createPanelWindow(): BrowserWindow {
   return window;
 }
 
-/** A panel comes up in the corner of the primary display; one in sight stays as the user has it. */
+const overlaps = (a: Rectangle, b: Rectangle): boolean =>
+  a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height;
+
+/** In the corner, or above or beside what the overlay shows there. */
+export function findPanelBounds(area: Rectangle, overlay: Rectangle): Rectangle {
+  const size = { width: PANEL_WIDTH, height: PANEL_HEIGHT };
+  const top = area.y + PANEL_TOP_MARGIN;
+  const corner = {
+    x: area.x + area.width - PANEL_RIGHT_MARGIN - PANEL_WIDTH,
+    y: Math.max(top, area.y + area.height - PANEL_BOTTOM_MARGIN - PANEL_HEIGHT),
+    ...size,
+  };
+  const above = { ...corner, y: overlay.y - OVERLAY_GAP - PANEL_HEIGHT };
+  const beside = { ...corner, x: overlay.x - OVERLAY_GAP - PANEL_WIDTH };
+  const isFree = (place: Rectangle) =>
+    place.x >= area.x && place.y >= top && !overlaps(place, overlay);
+  return [corner, above, beside].find(isFree) ?? corner;
+}
+
+/** A panel comes up on the primary display; one in sight stays as the user has it. */
 export function positionPanelWindow(window: BrowserWindow | null): void {
   if (!isLiveWindow(window) || window.isVisible() || window.isMaximized()) return;
-  const { workArea: area } = screen.getPrimaryDisplay();
-  const right = area.x + area.width - PANEL_RIGHT_MARGIN;
-  const bottom = area.y + area.height - PANEL_BOTTOM_MARGIN;
-  const bounds = {
-    x: Math.round(right - PANEL_WIDTH),
-    y: Math.max(Math.round(area.y + PANEL_TOP_MARGIN), Math.round(bottom - PANEL_HEIGHT)),
-    width: PANEL_WIDTH,
-    height: PANEL_HEIGHT,
-  };
-  window.setBounds(bounds, false);
+  const { workArea } = screen.getPrimaryDisplay();
+  window.setBounds(findPanelBounds(workArea, getOverlayReach()), false);
 }
 
 const focusLease = createPanelFocusLeaseManager({

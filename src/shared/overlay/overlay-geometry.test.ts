@@ -72,6 +72,7 @@ describe("the live preview", () => {
         workArea,
         anchorCenterX: 900,
         anchorTop,
+        anchorBottom: anchorTop + 28,
       });
       expect(bounds).toEqual({ x: 744, y: anchorTop - height - 1, ...size(312, height) });
     },
@@ -79,7 +80,7 @@ describe("the live preview", () => {
 
   it.each([
     ["at the right edge", workArea, 1811, 1000, 312, { x: 1604, y: 942, width: 312, height: 57 }],
-    ["at the top", workArea, 900, 20, 312, { x: 744, y: 1, width: 312, height: 57 }],
+    ["at the top", workArea, 900, 20, 312, { x: 744, y: 49, width: 312, height: 57 }],
     [
       "on a narrow display to the left",
       { x: -1280, y: 0, width: 600, height: 800 },
@@ -89,7 +90,8 @@ describe("the live preview", () => {
       { x: -1276, y: 642, width: 592, height: 57 },
     ],
   ])("stays inside the work area %s", (_name, area, anchorCenterX, anchorTop, width, bounds) => {
-    const place = { ...pads, workArea: area, anchorCenterX, anchorTop };
+    const anchorBottom = anchorTop + 28;
+    const place = { ...pads, workArea: area, anchorCenterX, anchorTop, anchorBottom };
     const text = { presentationMode: "compact", measuredContentHeight: 0 } as const;
     const baseSize = size(width, 57);
     expect(getOverlayPreviewBounds({ ...place, ...text, baseSize })).toEqual(bounds);

@@ -181,8 +181,9 @@ function limit(value: number, min: number, max: number): number {
 }
 
 /**
- * Above the pill and centred on it, inside the work area. A full preview grows with its text up to
- * half the screen, never over the pill; a compact one keeps its height.
+ * Above the pill and centred on it, inside the work area; below it when there is no room above. A
+ * full preview grows with its text up to half the screen, never over the pill; a compact one keeps
+ * its height.
  */
 export function getOverlayPreviewBounds(input: {
   baseSize: Size;
@@ -191,17 +192,22 @@ export function getOverlayPreviewBounds(input: {
   workArea: Rectangle;
   anchorCenterX: number;
   anchorTop: number;
+  anchorBottom: number;
   gap: number;
   edgePaddingX: number;
   edgePaddingY: number;
 }): Rectangle {
-  const { baseSize, workArea: area, anchorTop, gap, edgePaddingX, edgePaddingY } = input;
+  const { baseSize, workArea: area, anchorTop, anchorBottom, gap, edgePaddingX } = input;
   const minX = area.x + edgePaddingX;
-  const minY = area.y + edgePaddingY;
+  const minY = area.y + input.edgePaddingY;
+  const maxY = area.y + area.height - input.edgePaddingY;
+  const roomAbove = anchorTop - gap - minY;
+  const roomBelow = maxY - anchorBottom - gap;
+  const isAbove = roomAbove >= baseSize.height || roomBelow < baseSize.height;
   const width = Math.min(baseSize.width, area.width - 2 * edgePaddingX);
   let { height } = baseSize;
   if (input.presentationMode === "full") {
-    const room = Math.min(Math.floor(area.height / 2), anchorTop - gap - minY);
+    const room = Math.min(Math.floor(area.height / 2), isAbove ? roomAbove : roomBelow);
     height = limit(Math.ceil(input.measuredContentHeight), height, room);
   }
   return {
@@ -210,7 +216,7 @@ export function getOverlayPreviewBounds(input: {
       minX,
       area.x + area.width - width - edgePaddingX,
     ),
-    y: limit(anchorTop - height - gap, minY, area.y + area.height - height - edgePaddingY),
+    y: limit(isAbove ? anchorTop - height - gap : anchorBottom + gap, minY, maxY - height),
     width,
     height,
   };

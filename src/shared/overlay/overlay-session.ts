@@ -46,6 +46,8 @@ export interface IndicatorOverlayDetails {
   appBadge?: OverlayAppBadge | null;
   liveTranscriptPreview?: string;
   liveTranscriptPreviewFinal?: boolean;
+  /** The words will stand in the copilot panel's own input. */
+  isForPanel?: boolean;
   latched?: boolean;
   statusText?: string;
   statusTooltip?: string;
@@ -102,6 +104,7 @@ const DETAIL_FIELDS: Record<keyof IndicatorOverlayDetails, Test> = {
   appBadge: (badge) => badge === null || hasFields(badge, BADGE_FIELDS),
   liveTranscriptPreview: isText,
   liveTranscriptPreviewFinal: isFlag,
+  isForPanel: isFlag,
   latched: isFlag,
   statusText: isText,
   statusTooltip: isText,

@@ -16,7 +16,10 @@ function resolveOverlayPreviewPresentationMode(
   return configuredMode === "off" ? "off" : (temporaryMode ?? configuredMode);
 }
 
-/** Dictations and copilot questions have a preview; meetings, toasts and the mini bar have none. */
+/**
+ * Dictations and copilot questions have a preview; meetings, toasts and the mini bar have none, nor
+ * has what is said to the copilot panel, which it would cover.
+ */
 export function buildOverlayPreviewPayload(
   payload: OverlayPayload,
   options: {
@@ -34,7 +37,8 @@ export function buildOverlayPreviewPayload(
   );
   const speech = payload.phase === "recording" || payload.phase === "processing" ? payload : null;
   const mode = speech && speech.mode !== "meeting" ? speech.mode : "none";
-  const text = speech?.overlay?.liveTranscriptPreview?.trim() ?? "";
+  const { liveTranscriptPreview = "", isForPanel = false } = speech?.overlay ?? {};
+  const text = isForPanel ? "" : liveTranscriptPreview.trim();
   const visible = presentation !== "off" && mode !== "none" && text !== "";
   return {
     generation: options.generation,

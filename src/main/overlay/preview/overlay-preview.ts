@@ -88,20 +88,22 @@ function getOverlayPreviewPayload(payload: OverlayPayload): OverlayPreviewState 
 const isRevealed = (): boolean =>
   OVERLAY_PREVIEW_USES_OPACITY_GATE ? card.revealed : (getPreviewWindow()?.isVisible() ?? false);
 
-/** Where the card belongs: above the pill, inside the work area. */
-function placeAbovePill(
+/** Where the live transcript stands beside a pill in that place. */
+export function placePreview(
   overlayBounds: Rectangle,
   presentationMode: OverlayPreviewPresentationMode,
 ): Rectangle {
   const geometry = getOverlayGeometry();
   const { workArea } = screen.getDisplayMatching(overlayBounds);
+  const anchorBottom = overlayBounds.y + overlayBounds.height;
   return getOverlayPreviewBounds({
     baseSize: geometry.livePreview,
     presentationMode,
     measuredContentHeight: recording.measuredContentHeight,
     workArea,
     anchorCenterX: overlayBounds.x + overlayBounds.width / 2,
-    anchorTop: overlayBounds.y + overlayBounds.height - geometry.compactTranscription.height,
+    anchorTop: anchorBottom - geometry.compactTranscription.height,
+    anchorBottom,
     gap: Math.max(1, Math.round(geometry.scale)),
     edgePaddingX: OVERLAY_EDGE_PAD_X,
     edgePaddingY: OVERLAY_EDGE_PAD_Y,
@@ -125,7 +127,7 @@ export function syncOverlayPreviewWindow(payload: OverlayPayload = buildOverlayP
     return;
   }
 
-  const bounds = placeAbovePill(overlay.getBounds(), preview.presentationMode);
+  const bounds = placePreview(overlay.getBounds(), preview.presentationMode);
   preview.size = { width: bounds.width, height: bounds.height };
   logPreviewSync(preview, window);
   sendToSurface("overlay-preview", "overlay-preview-state", preview);

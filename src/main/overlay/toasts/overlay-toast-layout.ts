@@ -14,6 +14,7 @@ const MAX_WIDTH = 420;
 const TITLE_ONLY_HEIGHT = 40;
 const ONE_LINE_HEIGHT = 54;
 const TWO_LINE_HEIGHT = 70;
+export const MAX_TOAST_SIZE: Size = { width: MAX_WIDTH, height: TWO_LINE_HEIGHT };
 
 const ICON_AND_PADDING_WIDTH = 58;
 const ICON_BUTTON_WIDTH = 22;
