@@ -4,6 +4,7 @@ import type { VoiceSessionTask } from "../../src/shared/engine/voice-types.ts";
 import { errorMessage } from "../../src/shared/errors/error-message.ts";
 import { bridge } from "../../src/shared/ipc/page-bridge.ts";
 import type { EngineHotkeyHandler } from "./controls/hotkey-handler.ts";
+import { keepRecordings } from "./controls/interruption.ts";
 import {
   processHistoryRetryRequest,
   setOverlayImproveWritingEnabled,
@@ -56,6 +57,7 @@ function buildEngineCommandTable({ setOnboardingPractice }: EngineHotkeyHandler)
       setLastTranscriptionRequestId(requestId);
     },
     copyLastTranscription,
+    keepRecordings,
     toggleMeeting,
     setMeetingCaptureMode,
     setMeetingIdentifySpeakers: (enabled) => setMeetingIdentifySpeakers(Boolean(enabled)),

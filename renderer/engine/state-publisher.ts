@@ -20,6 +20,7 @@ import {
   subscribeVoiceSessionLifecycle,
 } from "./session/session-store.ts";
 import { getDictationUiSnapshot, subscribeDictationUiState } from "./state/dictation-panel.ts";
+import { getUnfinishedRecordings, onRecordingEnd } from "./state/runtime-state.ts";
 
 const RECORDING_FIELDS: readonly RuntimeField[] = [
   "isRecording",
@@ -31,7 +32,8 @@ const RECORDING_FIELDS: readonly RuntimeField[] = [
 function getEngineRecordingState(): EngineRecordingState {
   return {
     isRecording: Boolean(getRuntimeField("isRecording")),
-    isProcessing: Boolean(getRuntimeField("isProcessing")),
+    // Also while the next sentence is spoken already.
+    isProcessing: getRuntimeField("isProcessing") || getUnfinishedRecordings().length > 0,
     currentMode: getRuntimeField("currentMode") || "transcription",
     overlayImproveWritingEnabled: Boolean(getRuntimeField("overlayImproveWritingEnabled")),
   };
@@ -67,6 +69,7 @@ export function publishStateChanges(publish: (patch: EngineStatePatch) => void):
   subscribeVoiceSessionLifecycle((voiceSession) => publish({ voiceSession }));
   subscribeMeetingUiState((meeting) => publish({ meeting }));
   publishTranscriptChanges();
+  onRecordingEnd(() => publish({ recording: getEngineRecordingState() }));
   subscribeRuntimeState(({ key }) => {
     if (RECORDING_FIELDS.includes(key)) publish({ recording: getEngineRecordingState() });
   });

@@ -1,6 +1,13 @@
 import { teardownQuickRecordingMicrophone } from "../audio/microphone.ts";
+import { untilRequestsAreSaved } from "../history/save-request.ts";
 import { shouldCancelRecordingForDuration } from "../recording/endings.ts";
-import { getUnfinishedRecordings, isListening, state } from "../state/runtime-state.ts";
+import {
+  getUnfinishedRecordings,
+  isListening,
+  onRecordingEnd,
+  recordingLifecycle,
+  state,
+} from "../state/runtime-state.ts";
 import { getRecordingTask, type VoiceRecording } from "../state/voice-recording.ts";
 import { cancelQuickRecording } from "./runtime-actions.ts";
 
@@ -39,4 +46,20 @@ export function interruptRecordings(reason: string): Interruption {
   }
   teardownQuickRecordingMicrophone();
   return { requestId: kept.at(-1)?.requestId ?? "", wasSpeaking };
+}
+
+const isAnythingUnderWay = () => recordingLifecycle.isBusy || getUnfinishedRecordings().length > 0;
+
+/** For whoever closes Tovrin in mid-sentence: settles when the history has all that was said. */
+export async function keepRecordings(): Promise<void> {
+  interruptRecordings("Tovrin was closed before this was written.");
+  const ended = Promise.withResolvers<void>();
+  const check = () => {
+    if (!isAnythingUnderWay()) ended.resolve();
+  };
+  const unsubscribe = onRecordingEnd(check);
+  check();
+  await ended.promise;
+  unsubscribe();
+  await untilRequestsAreSaved();
 }

@@ -1,13 +1,12 @@
+import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import {
+  type BinaryAttachment,
   buildHistoryEntryPayload,
   type HistoryEntryInput,
-  type HistoryEntryPayload,
 } from "../../../src/shared/history/history-entry-payload.ts";
 import { isFiniteNumber } from "../../../src/shared/value-kinds.ts";
 import { state } from "../state/runtime-state.ts";
-import { persistHistoryEntryInBackground } from "./persist-entry.ts";
-
-export { completeVoiceSession as completeVoiceSessionFromResult } from "../session/session-store.ts";
+import { persistHistoryEntryInBackground, persistWaitingHistoryEntries } from "./persist-entry.ts";
 
 /** What a recorder knows of a finished request. */
 interface FinishedRequest extends HistoryEntryInput {
@@ -23,10 +22,10 @@ function readAudioDurationMs(value: unknown): number | null {
   return Number.isFinite(duration) ? Math.max(0, Math.round(duration)) : null;
 }
 
-/** Answers the entry at once; the saving goes on by itself and never fails the request. */
-export function persistVoiceSessionHistoryEntryInBackground(
-  request: FinishedRequest,
-): HistoryEntryPayload {
+/** Their sound is still being read. */
+const beginning = new Set<Promise<void>>();
+
+function save(request: FinishedRequest): void {
   const privacy = state.config?.app?.privacy;
   const startedAtMs = isFiniteNumber(request.startedAtMs) ? request.startedAtMs : Date.now();
   const completedAtMs = isFiniteNumber(request.completedAtMs) ? request.completedAtMs : Date.now();
@@ -46,5 +45,22 @@ export function persistVoiceSessionHistoryEntryInBackground(
     screenshotDataUrl: keepsScreenshot ? request.screenshotDataUrl : null,
   });
   persistHistoryEntryInBackground(entry);
-  return entry;
+}
+
+/** The saving goes on by itself and never fails the request. */
+export function persistVoiceSessionHistoryEntryInBackground(
+  request: Omit<FinishedRequest, "audio">,
+  audio: Promise<BinaryAttachment | null>,
+): void {
+  const start = audio
+    .then((sound) => save({ ...request, audio: sound }))
+    .catch((failure) => console.warn("Failed to build a history entry.", errorMessage(failure)))
+    .finally(() => beginning.delete(start));
+  beginning.add(start);
+}
+
+/** Settles when the saving of each finished request has been tried. */
+export async function untilRequestsAreSaved(): Promise<void> {
+  await Promise.all(beginning);
+  await persistWaitingHistoryEntries();
 }

@@ -8,16 +8,27 @@ import { stopLocalRealtimeAsrService } from "../models/local-realtime-asr-servic
 import { stopNativeContextReader } from "../native/native-context-reader.ts";
 import { stopNativeSystemAudio } from "../native/native-system-audio.ts";
 import { stopNativeTextWriter } from "../native/native-text-writer.ts";
+import type { EngineHost } from "../surfaces/engine-host.ts";
 import type { AnalyticsClient } from "../telemetry/analytics-client.ts";
 
 const ANALYTICS_TIMEOUT_MS = 500;
+/** Whoever quits does not wait for an engine that hangs. */
+const KEEP_TIMEOUT_MS = 3000;
 
 /** What the start has built so far: the application may quit before it is done. */
 export const running: {
   analytics?: AnalyticsClient | null;
   appUpdater?: AppUpdater;
   history?: OpenedHistory;
+  engineHost?: EngineHost;
 } = {};
+
+/** While the pages still live. Answers whether Tovrin may go. */
+export async function prepareToQuit(): Promise<boolean> {
+  const timeout = new Promise((resolve) => setTimeout(resolve, KEEP_TIMEOUT_MS));
+  await Promise.race([running.engineHost?.invoke("keepRecordings"), timeout]);
+  return true;
+}
 
 /** Leaves nothing running. A step that fails must not keep the next from its work. */
 export function shutDownController(): void {

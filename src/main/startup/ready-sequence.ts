@@ -23,7 +23,12 @@ import { type LoadedConfig, loadConfig } from "../settings/config-file.ts";
 import { createLiveSettings } from "../settings/live-settings.ts";
 import { shouldStartMinimizedAtLaunch } from "../settings/windows-startup.ts";
 import { createEngineHost, type EngineHost } from "../surfaces/engine-host.ts";
-import { getMainWindow, isLiveWindow, setIpcRegistry } from "../surfaces/window-state.ts";
+import {
+  getEngineWindow,
+  getMainWindow,
+  isLiveWindow,
+  setIpcRegistry,
+} from "../surfaces/window-state.ts";
 import type { AnalyticsClient } from "../telemetry/analytics-client.ts";
 import { createEngineAnalyticsObserver } from "../telemetry/engine-observer.ts";
 import { getAnalyticsPersonProperties, startAnalytics } from "../telemetry/start-analytics.ts";
@@ -40,7 +45,7 @@ import { followSettings } from "./follow-settings.ts";
 import { createRegistry, setupIpcHandlers } from "./handlers.ts";
 import { tellOfWaylandSession } from "./hotkey-notices.ts";
 import { createPowerEvents, type PowerEventsOptions } from "./power-events.ts";
-import { running } from "./quit-sequence.ts";
+import { prepareToQuit, running } from "./quit-sequence.ts";
 import { createStartupTasks } from "./startup-tasks.ts";
 
 const PACKAGED_APP_NAME = "Tovrin";
@@ -123,6 +128,11 @@ function watchDesktop(options: PowerEventsOptions): void {
   powerMonitor.on("lock-screen", power.handleLockScreen);
   powerMonitor.on("resume", power.handleResume);
   powerMonitor.on("unlock-screen", power.handleUnlockScreen);
+  // The system then waits a moment for the application to end by itself.
+  powerMonitor.on("shutdown", (event?: { preventDefault(): void }) => {
+    event?.preventDefault();
+    app.quit();
+  });
 }
 
 /** Builds the controller, step by step: each one may rely on all before it. */
@@ -170,6 +180,7 @@ function bootstrap(): void {
       onStatePatch: createEngineAnalyticsObserver({ analytics }).onEngineStatePatch,
     }),
   });
+  running.engineHost = engineHost;
   const appUpdater = createUpdater(runtimePolicy, engineHost, analytics);
   running.appUpdater = appUpdater;
   const startupTasks = createStartupTasks({
@@ -192,6 +203,8 @@ function bootstrap(): void {
   authManager.loadPersistedSession();
 
   createWindows(getConfig());
+  // Windows ends a session without asking, some seconds later.
+  getEngineWindow()?.on("session-end", () => void prepareToQuit());
   tellOfWaylandSession();
   app.on("activate", () => {
     if (!isLiveWindow(getMainWindow())) createMainWindow(getConfig());

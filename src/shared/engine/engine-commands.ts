@@ -29,6 +29,8 @@ export interface EngineCommands {
   setDictationError(message: string): null;
   setLastTranscription(text: string, requestId?: string | null): null;
   copyLastTranscription(): null;
+  /** Ends whatever is being said or written, and answers when the history has it. */
+  keepRecordings(): null;
   toggleMeeting(): null;
   setMeetingCaptureMode(mode: string): boolean;
   setMeetingIdentifySpeakers(enabled?: boolean): boolean;

@@ -1,0 +1,54 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { setTimeout as delay } from "node:timers/promises";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { type DictationRun, startDictation } from "./harness/dictation.ts";
+
+// Whatever ends Tovrin, what was said by then is found in the history.
+
+const HISTORY = ".config/Tovrin-Desktop-Dev/history-v7.sqlite";
+const SENTENCE = "the meeting starts at ten in the morning";
+
+let home: string;
+let run: DictationRun;
+beforeEach(async () => {
+  home = mkdtempSync(join(tmpdir(), "tovrin-mid-sentence-"));
+  run = await startDictation({ sentence: SENTENCE, home });
+});
+afterEach(async () => {
+  await run?.stop();
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+});
+
+function readHistory() {
+  const history = new DatabaseSync(join(home, HISTORY), { readOnly: true });
+  try {
+    const columns = "status, original_text AS words, error_message AS reason, audio_size_bytes";
+    return history.prepare(`SELECT ${columns} FROM request_runs`).all();
+  } finally {
+    history.close();
+  }
+}
+
+it.each([
+  { when: "while somebody speaks", isReleased: false },
+  { when: "while the text is being written", isReleased: true },
+])("keeps everything when it is closed $when", async ({ isReleased }) => {
+  run.cloud.script.answerNext({ transcript: SENTENCE, content: SENTENCE, delayMs: 20_000 });
+  await run.press();
+  await delay(4000);
+  if (isReleased) await run.release();
+  await delay(200);
+  await run.tovrin.shell.quit();
+  await run.tovrin.exited;
+  const [entry, ...others] = readHistory();
+  expect(others).toEqual([]);
+  expect(entry).toMatchObject({
+    status: "error",
+    reason: "Tovrin was closed before this was written.",
+    words: expect.stringContaining("in the morning"),
+  });
+  expect(Number(entry?.audio_size_bytes)).toBeGreaterThan(10_000);
+});
