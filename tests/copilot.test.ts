@@ -79,13 +79,21 @@ async function readAnswer(askNow: () => Promise<void>): Promise<{ text: string; 
   await askNow();
   await waitFor("the panel to open", () => sessionCount() > before);
   const seen = new Set<number>();
-  const text = await waitFor("the end of the answer", async () => {
-    const shown = await conversation();
+  let shown = "";
+  const explain = () => `the end of the answer; what stands in the panel is ${shown}`;
+  const text = await waitFor(explain, async () => {
+    shown = await conversation();
     seen.add(shown.length);
     return /Missing: \w+$/m.test(shown) && shown;
   });
   return { text, steps: seen.size };
 }
+
+const isFreeToAsk = () =>
+  run.tovrin.inPage<boolean>(
+    "copilot-panel",
+    `Boolean(document.activeElement?.form?.querySelector('[type="submit"]:enabled'))`,
+  );
 
 /** Asks, and waits until the panel shows the first words. */
 async function askForLongAnswer(more: ScriptedAnswer = {}): Promise<string> {
@@ -157,6 +165,16 @@ describe.each(["realtime", "batch"] as const)("a spoken question, %s", (transpor
     await waitFor("the end of the answer", async () => (await conversation()).includes(end));
   });
 
+  it("takes an answer of seventy thousand letters, and is free for the next question", async () => {
+    const content = "Some words. ".repeat(6000).trim();
+    run.cloud.script.answerNext({ content, deltas: ["Some words."], delivery: "display" });
+    const before = sessionCount();
+    await ask(QUESTION);
+    await waitFor("the whole answer", async () => (await conversation()).includes(content));
+    await waitFor("the next question to be free", isFreeToAsk);
+    expect(sessionCount()).toBe(before + 1);
+  });
+
   it("goes without a picture when that is switched off while speaking", async () => {
     const switchOff = () =>
       run.tovrin.inPage("overlay", `api.overlayAction({ type: "toggle_screenshot" })`);
@@ -189,12 +207,7 @@ it("goes on in writing, and leaves no picture in the panel's file", async () => 
   const words = "and where are the boots";
   keepOutOfLogs(words);
   await readAnswer(() => ask(QUESTION));
-  await waitFor("the next question to be free", () =>
-    run.tovrin.inPage<boolean>(
-      "copilot-panel",
-      `Boolean(document.activeElement?.form?.querySelector('[type="submit"]:enabled'))`,
-    ),
-  );
+  await waitFor("the next question to be free", isFreeToAsk);
   const { id } = await run.tovrin.window("copilot-panel");
   await run.tovrin.shell.type(id, words);
   await run.tovrin.shell.keyDown(id, "Enter");
@@ -210,6 +223,12 @@ it("goes on in writing, and leaves no picture in the panel's file", async () => 
   await waitFor("the conversation to be saved", () => readTabs().includes("Earlier turns: 2"));
   expect(readTabs()).not.toContain("data:image/");
 });
+
+const inputTexts = () =>
+  run.tovrin.inPage<string[]>(
+    "copilot-panel",
+    `[...document.querySelectorAll("textarea")].map(({ value }) => value)`,
+  );
 
 describe("a question for the chat", () => {
   const setDefault = (openChatByDefaultOnHotkey: boolean) =>
@@ -237,8 +256,7 @@ describe("a question for the chat", () => {
       let written: string[] = [];
       const explain = () => `the question; what stands in the panel is ${JSON.stringify(written)}`;
       await waitFor(explain, async () => {
-        const inputs = `[...document.querySelectorAll("textarea")].map(({ value }) => value)`;
-        written = await run.tovrin.inPage<string[]>("copilot-panel", inputs);
+        written = await inputTexts();
         return written.some((text) => text.split("on my screen").length === 2);
       });
       await setDefault(false);
@@ -246,4 +264,30 @@ describe("a question for the chat", () => {
       expect(sessionCount()).toBe(before + 2);
     },
   );
+
+  it("waits no longer once its recording was too short: the next words go where they are spoken", async () => {
+    const begun = "Compare the letters";
+    keepOutOfLogs(begun);
+    await run.tovrin.inPage("main", `api.copilotChatOpenPanel({ transcriptCleaned: "${begun}" })`);
+    await waitFor("a chat with words in it", async () => (await inputTexts()).includes(begun));
+    await setDefault(true);
+    const before = sessionCount();
+    await waitFor("the pill to rest", () => pillShows("idle"));
+    await strike("ctrl", "super", "c");
+    await waitFor("the pill to show that it listens", () => pillShows("recording"));
+    await strike("ctrl", "super");
+    await waitFor("the pill to rest", () => pillShows("idle"));
+    await waitFor("the chat that was given up", () => sessionCount() > before);
+    await setDefault(false);
+
+    const { id } = await run.tovrin.window("copilot-panel");
+    await run.tovrin.shell.click(id, '[role="tab"][aria-selected="false"]');
+    await run.tovrin.shell.click(id, '[aria-label="Start dictation"]');
+    await waitFor("the pill to show that it listens", () => pillShows("recording"));
+    await delay(QUESTION.durationMs);
+    await run.tovrin.shell.click(id, '[aria-label="Stop recording"]');
+    await waitFor("the words in this chat", async () =>
+      (await inputTexts()).some((text) => text.endsWith("on my screen")),
+    );
+  });
 });

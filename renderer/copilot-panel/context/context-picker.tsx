@@ -302,7 +302,7 @@ export function ContextPicker() {
               Choose selected text, windows, or screens to include.
             </p>
           </div>
-          <div className="max-h-60 min-h-0 overflow-y-auto [scrollbar-width:thin]">
+          <div className="max-h-60 min-h-0 overflow-y-auto">
             <SelectedTextRows context={context} />
             <SourceRows context={context} />
           </div>

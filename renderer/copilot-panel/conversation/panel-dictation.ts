@@ -57,7 +57,7 @@ function appendDictatedText(existing: string, addition: string): string {
 function findTarget(done: PanelTranscriptionDone) {
   const { activeTabId, tabsById } = useCopilotPanelStore.getState();
   const ofSession = findSessionTabId(normalizePanelSessionId(done.sessionId));
-  return tabsById[ofSession] ?? tabsById[dictationTabId] ?? tabsById[activeTabId];
+  return tabsById[dictationTabId] ?? tabsById[ofSession] ?? tabsById[activeTabId];
 }
 
 export function receiveTranscription(done: PanelTranscriptionDone): void {

@@ -79,7 +79,7 @@ function Conversation({ tabId, isShown }: { tabId: string; isShown: boolean }) {
         role="log"
         aria-label="Conversation"
         tabIndex={-1}
-        className="min-h-0 flex-1 overflow-y-auto outline-none [overflow-anchor:none] [scrollbar-gutter:stable] [scrollbar-width:thin]"
+        className="min-h-0 flex-1 overflow-y-auto outline-none [overflow-anchor:none] [scrollbar-gutter:stable]"
       >
         <div className={clsx(READING_COLUMN, "pr-2 pb-2 pl-4 text-sm")}>
           {turns.map((turn, index) => {

@@ -1,6 +1,7 @@
 import type { TriggerContext, VoiceSessionTask } from "../../../src/shared/engine/voice-types.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { type CopilotContextSnapshot, resolveCopilotContext } from "./context-snapshot.ts";
+import { notifyCopilotPanelRecordingDone } from "./panel-hand-off.ts";
 import { buildPanelInitialScreenshots } from "./panel-screenshots.ts";
 
 export function shouldOpenCopilotChatPanelOnHotkeyStart(
@@ -13,6 +14,7 @@ export function shouldOpenCopilotChatPanelOnHotkeyStart(
 async function openPanelWithContext(
   snapshot: CopilotContextSnapshot,
   includeScreenshot: boolean,
+  signal: AbortSignal | undefined,
 ): Promise<void> {
   const contextSelection = { includeScreenshot };
   const sessionId = await bridge().copilotChatOpenPanel({
@@ -22,6 +24,10 @@ async function openPanelWithContext(
     contextSelection,
   });
   if (!sessionId) return;
+  // However the recording ends: a chat that went on waiting would take the next one's words.
+  const endWaiting = () => notifyCopilotPanelRecordingDone({ sessionId });
+  if (signal?.aborted) endWaiting();
+  else signal?.addEventListener("abort", endWaiting, { once: true });
   const context = await resolveCopilotContext(snapshot, contextSelection);
   bridge().copilotChatUpdatePanelContext({
     sessionId,
@@ -32,10 +38,14 @@ async function openPanelWithContext(
   });
 }
 
-/** The panel stands before anything was said; its context follows when it has been captured. */
+/**
+ * The panel stands before anything was said; its context follows when it has been captured. The signal
+ * is the recording's.
+ */
 export function openCopilotChatPanelForHotkeyStart(
   snapshot: CopilotContextSnapshot,
   includeScreenshot: boolean,
+  signal?: AbortSignal,
 ): void {
-  openPanelWithContext(snapshot, includeScreenshot).catch(() => {});
+  openPanelWithContext(snapshot, includeScreenshot, signal).catch(() => {});
 }

@@ -239,6 +239,14 @@ export function sendRecordingDoneToActivePanel(payload: unknown): number | false
   return sessionId;
 }
 
+/** The recording of this session is over. Unless its words came, it must not take the next ones. */
+export function stopWaitingForRecording(sessionId: number): void {
+  const { snapshot } = panelState;
+  if (!snapshot?.recordingAlreadyStarted || snapshot.sessionId !== sessionId) return;
+  snapshot.recordingAlreadyStarted = false;
+  sendToPanelSession("panel-transcription-done", { sessionId, source: "copilot-panel" });
+}
+
 export function updatePanelSessionContext(payload: unknown): boolean {
   const update = { ...fieldsOf(payload) };
   const sessionId = normalizePanelSessionId(update.sessionId);

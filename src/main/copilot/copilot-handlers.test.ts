@@ -98,6 +98,19 @@ it.each(["copilot-panel", undefined])(
   },
 );
 
+it("waits for no words of a recording that ended without any", async () => {
+  const { say, open, heard } = await openController();
+  const sessionId = open({ recordingAlreadyStarted: true });
+  say("copilot-chat-recording-done", { sessionId });
+  say("copilot-chat-recording-done", { sessionId });
+  expect(open({ transcript: "Why?" })).toBe(2);
+  expect(heard()).toEqual([
+    "panel-new-session 1",
+    "panel-transcription-done 1",
+    "panel-new-session 2",
+  ]);
+});
+
 it("never takes an answer for the transcript that a session waits for", async () => {
   const { say, open, heard } = await openController();
   open({ recordingAlreadyStarted: true });
