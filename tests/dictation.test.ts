@@ -44,7 +44,7 @@ it.each([
   const missed = wordsOf(SENTENCE).filter((word) => !heard.includes(word));
   // A busy machine drops sound, and the recogniser then guesses.
   expect(missed.length, text).toBeLessThanOrEqual(3);
-  expect(await tovrin.shell.clipboardText()).toBe(text);
+  expect(await tovrin.shell.clipboardText()).toBe(`${text} `);
   expect(await readShownPhases(run)).toEqual(["starting", "recording", "processing", "idle"]);
   expect(older).toHaveLength(entriesBefore);
   // The whole field: a text that was pasted twice is not the text of the entry.

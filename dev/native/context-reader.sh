@@ -30,7 +30,12 @@ selected_text() {
   printf '"status":"%s","method":"x11_primary","textBase64":"%s"' "$status" "$text"
 }
 
+# X11 knows no caret. A test can tell what stands before it, in a file.
 cursor_context() {
+  if [ -n "$TEXT_BEFORE_CARET" ]; then
+    printf '"success":true,"status":"ok","beforeTextBase64":"%s"' "$(base64_text <"$TEXT_BEFORE_CARET")"
+    return
+  fi
   printf '"success":false,"status":"unavailable","error":"X11 knows no caret."'
 }
 

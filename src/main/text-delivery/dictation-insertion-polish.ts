@@ -1,4 +1,3 @@
-import { errorMessage } from "../../shared/errors/error-message.ts";
 import { appendTraceDetailTiming } from "../../shared/history/history-entry-payload.ts";
 import type { TraceDetail } from "../../shared/history/trace-detail.ts";
 import { trimmed } from "../../shared/trimmed.ts";
@@ -13,77 +12,53 @@ const CURSOR_CONTEXT_TIMEOUT_MS = 900;
 const MAX_CHARS_BEFORE_CARET = 240;
 const MAX_CHARS_AFTER_CARET = 40;
 
-const EMPTY_FIELD: CursorContext = {
-  success: true,
-  status: "ok",
-  method: "unavailable_cursor_context",
-  beforeTextBase64: "",
-  afterTextBase64: "",
-};
-
 type Polished = { text: string; decisions: string[] };
 
-/** Never fails: without a usable context the text is polished as if typed into an empty field. */
+/** Never fails. Where the text around the caret is unknown, only a space goes behind the text. */
 export async function polishTextForDictationInsertion(
   text: string,
   traceDetails: TraceDetail[],
 ): Promise<Polished> {
-  const canReadContext = process.platform === "win32" || process.platform === "darwin";
-  if (!canReadContext || !text) return { text, decisions: [] };
-
-  const startedAtMs = Date.now();
-  let context: CursorContext;
+  if (!text) return { text, decisions: [] };
+  const context = await readCursorContext(traceDetails);
+  const polishStartedAtMs = Date.now();
   try {
-    context = await execNativeContextReaderJson(
+    if (!context) return withSpaceBehind(text);
+    const polished = applyCursorContextOutputPolish(text, context);
+    appendTraceDetailTiming(traceDetails, "output_paste_main_cursor_polish", polishStartedAtMs);
+    return polished;
+  } catch {
+    const stage = "output_paste_main_cursor_polish_skipped";
+    appendTraceDetailTiming(traceDetails, stage, polishStartedAtMs);
+    return withSpaceBehind(text);
+  }
+}
+
+/** Otherwise the next text would stick to this one. */
+function withSpaceBehind(text: string): Polished {
+  const decisions = ["unavailable_cursor_context"];
+  if (/\s$/.test(text)) return { text, decisions };
+  return { text: `${text} `, decisions: [...decisions, "trailing_space"] };
+}
+
+async function readCursorContext(traceDetails: TraceDetail[]): Promise<CursorContext | null> {
+  if (process.platform !== "win32" && process.platform !== "darwin") return null;
+  const startedAtMs = Date.now();
+  const note = (stage: string) =>
+    appendTraceDetailTiming(traceDetails, `output_paste_main_cursor_context${stage}`, startedAtMs);
+  try {
+    const context = await execNativeContextReaderJson(
       "cursor_context",
       { maxBeforeChars: MAX_CHARS_BEFORE_CARET, maxAfterChars: MAX_CHARS_AFTER_CARET },
       { timeoutMs: CURSOR_CONTEXT_TIMEOUT_MS },
     );
-  } catch (error) {
-    const stage = "output_paste_main_cursor_context_unavailable";
-    appendTraceDetailTiming(traceDetails, stage, startedAtMs);
-    return polishForEmptyField(text, traceDetails) ?? skipPolish(text, error);
-  }
-  appendTraceDetailTiming(traceDetails, "output_paste_main_cursor_context", startedAtMs);
-
-  if (isChromeChatBox(context)) {
-    const now = Date.now();
-    const stage = "output_paste_main_cursor_context_ignored_chrome_chat_ui";
-    appendTraceDetailTiming(traceDetails, stage, now, now);
-    return polishForEmptyField(text, traceDetails) ?? { text, decisions: [] };
-  }
-
-  const polishStartedAtMs = Date.now();
-  try {
-    const polished = applyCursorContextOutputPolish(text, context);
-    appendTraceDetailTiming(traceDetails, "output_paste_main_cursor_polish", polishStartedAtMs);
-    return polished;
-  } catch (error) {
-    const stage = "output_paste_main_cursor_polish_skipped";
-    appendTraceDetailTiming(traceDetails, stage, polishStartedAtMs);
-    return polishForEmptyField(text, traceDetails) ?? skipPolish(text, error);
-  }
-}
-
-function polishForEmptyField(text: string, traceDetails: TraceDetail[]): Polished | null {
-  const startedAtMs = Date.now();
-  const stage = "output_paste_main_unavailable_cursor_context_polish";
-  try {
-    const polished = applyCursorContextOutputPolish(text, EMPTY_FIELD);
-    appendTraceDetailTiming(traceDetails, stage, startedAtMs);
-    return {
-      text: polished.text,
-      decisions: ["unavailable_cursor_context", ...polished.decisions],
-    };
+    const isOfOthers = isChromeChatBox(context);
+    note(isOfOthers ? "_ignored_chrome_chat_ui" : "");
+    return isOfOthers ? null : context;
   } catch {
-    appendTraceDetailTiming(traceDetails, `${stage}_skipped`, startedAtMs);
+    note("_unavailable");
     return null;
   }
-}
-
-function skipPolish(text: string, error: unknown): Polished {
-  console.warn(`Skipping cursor-context insertion polish: ${errorMessage(error)}`);
-  return { text, decisions: [] };
 }
 
 /** In the message box of a web chat, the text "around the caret" is the conversation's. */

@@ -50,7 +50,10 @@ export function applyCursorContextOutputPolish(
     decisions.push(decision);
   };
   if (endsSentence(before)) apply("capitalize_first_word", capitalizeFirstWord(polished));
-  else if (isMidSentence(before)) apply("lowercase_first_word", lowercaseFirstWord(polished));
+  // On a new line, "Dear Robin," may stand above it, or the item before it in a list.
+  else if (isMidSentence(before) && !/\n[^\S\n]*$/.test(before)) {
+    apply("lowercase_first_word", lowercaseFirstWord(polished));
+  }
   if (shouldAppendPeriod(polished, before, after)) apply("append_period", `${polished}.`);
   if (shouldAddLeadingSpace(before, polished)) apply("leading_space", ` ${polished}`);
   if (shouldAddTrailingSpace(polished, after)) apply("trailing_space", `${polished} `);
@@ -106,8 +109,9 @@ function capitalizeFirstWord(text: string): string {
 function lowercaseFirstWord(text: string): string {
   const start = WORD_PREFIX.exec(text)?.[0].length ?? 0;
   const word = /^[A-Za-z][A-Za-z']*/.exec(text.slice(start))?.[0] ?? "";
-  // One capital and small letters after it: NASA, McDonald, iPhone and I keep their case.
-  if (word === "I" || !/^[A-Z][a-z']*$/.test(word) || isStructuredOrCodeLikeText(text)) return text;
+  // One capital and small letters after it: NASA, McDonald, iPhone, I and I'm keep their case.
+  if (/^I\b/.test(word) || !/^[A-Z][a-z']*$/.test(word) || isStructuredOrCodeLikeText(text))
+    return text;
   return text.slice(0, start) + text.charAt(start).toLowerCase() + text.slice(start + 1);
 }
 

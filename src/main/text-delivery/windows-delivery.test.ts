@@ -139,14 +139,14 @@ it("fits dictated text to the caret, and says so when the paste was not confirme
   });
 
   script({ paste: { sent: false, error: " " } });
-  const result = await pasteText("Maybe later", { polish: true });
+  const result = await pasteText("maybe later", { polish: true });
   expect(result).toMatchObject({
     success: true,
     channel: "clipboard-fallback",
     deliveryError: "Paste injection was not confirmed. Text is in the clipboard.",
     polishDecisions: ["unavailable_cursor_context", "trailing_space"],
   });
-  expect(desktop.clipboard).toBe("Maybe later ");
+  expect(desktop.clipboard).toBe("maybe later ");
 });
 
 it.each([

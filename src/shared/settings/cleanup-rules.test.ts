@@ -20,6 +20,11 @@ it.each([
   ["umbrella error", "umbrella error"],
   ["Uh-huh, she went to the ER.", "Uh-huh, she went to the ER."],
   ["SO UM YES", "SO YES"],
+  ["Ah! Now I see", "Now I see"],
+  ["Um.", ""],
+  ["Really? Um, uh... Yes.", "Really? Yes."],
+  ["One.\nUh.\nTwo um!", "One.\n\nTwo!"],
+  ["I use .NET , um, and .5 of it .", "I use .NET, and .5 of it."],
 ])("cleans %j", (text, cleaned) => {
   expect(applyCleanupRules(text, DEFAULT_CLEANUP_RULES)).toBe(cleaned);
 });

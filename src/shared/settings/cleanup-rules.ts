@@ -77,14 +77,20 @@ function applyReplaceRule(text: string, rule: Record<string, unknown>): string {
     : text.replace(pattern, replacement);
 }
 
+const GAP = "\0";
+/** Sentences of which nothing else is left, with the marks that ended them. */
+const EMPTY_SENTENCES = /(?<=^|\n|[.!?…]\s+)(?:\0[\s,:]*)+(?:[.!?…]+[^\S\n]*|$)/g;
+
 /** Nobody hesitates in capitals: the ER is a place. */
 function removeFillers(text: string): string {
   const isAllCapitals = hasUpperCase(text);
   return FILLERS.reduce(
     (rest, filler) =>
-      rest.replace(filler, (sound) => (hasUpperCase(sound) && !isAllCapitals ? sound : "")),
+      rest.replace(filler, (sound) => (hasUpperCase(sound) && !isAllCapitals ? sound : GAP)),
     text,
-  );
+  )
+    .replace(EMPTY_SENTENCES, "")
+    .replaceAll(GAP, "");
 }
 
 function repairPunctuation(text: string): string {
@@ -99,10 +105,13 @@ function repairPunctuation(text: string): string {
 }
 
 function repairSpacing(text: string): string {
-  return text
-    .replace(/[^\S\r\n]+/g, " ")
-    .replace(/ (?=[.,!?;:])/g, "")
-    .replace(/^ | $/gm, "");
+  return (
+    text
+      .replace(/[^\S\r\n]+/g, " ")
+      // ".NET" and ".5" begin with their mark.
+      .replace(/ (?=[,!?;:]|\.(?![\p{L}\p{N}]))/gu, "")
+      .replace(/^ | $/gm, "")
+  );
 }
 
 type CleanupOptions = {
