@@ -1,13 +1,14 @@
 import { CloudStreamError } from "../../../src/shared/cloud/v2-stream-reader.ts";
 import type { VoiceExecutionTask } from "../../../src/shared/engine/voice-types.ts";
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
+import { getUserFacingError } from "../../../src/shared/errors/user-facing-error.ts";
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
 import { setLiveTrace } from "../../../src/shared/history/live-trace.ts";
 import { awaitWithTimeout } from "../await-with-timeout.ts";
 import { maybeShowAccountLimitToast } from "../cloud/account-refresh.ts";
 import { type Transcript, transcribeAudio } from "../cloud/transcribe-audio.ts";
 import { buildPanelInitialScreenshots } from "../copilot/panel-screenshots.ts";
-import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
+import { showRuntimeToast } from "../pill/toasts.ts";
 import { setError, showProgress } from "../state/dictation-panel.ts";
 import { hasAttention, isCurrent, state } from "../state/runtime-state.ts";
 import { isCopilotTask } from "../state/task.ts";
@@ -114,14 +115,13 @@ function reportFallback(stopped: StoppedRecording): void {
   const message = `${modeLabel} failed, using transcription. ${warningMessage}`;
   if (hasAttention(stopped.recording)) setError(message);
   if (isExplained) return;
-  const title = `${modeLabel} fallback`;
-  const dedupeKey = `recording:${modeLabel.toLowerCase()}_pipeline_warning`;
-  if (result.cleanupKind === "offline-model") {
-    // The table of failures would read "offline" as a lost connection.
-    showRuntimeToast({ title, message: warningMessage, variant: "warning", dedupeKey });
-  } else {
-    showRuntimeFailureToast(message, { title, dedupeKey });
-  }
+  const failure = getUserFacingError(message, { operation: `${modeLabel} fallback` });
+  showRuntimeToast({
+    title: failure.title,
+    message: failure.message,
+    variant: "warning",
+    dedupeKey: `recording:${modeLabel.toLowerCase()}_pipeline_warning`,
+  });
 }
 
 async function answerCopilotQuestion(
