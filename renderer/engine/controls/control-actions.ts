@@ -123,7 +123,8 @@ function prepareContext(recording: VoiceRecording): void {
   }
   const context = captureCopilotContext(recording);
   if (shouldOpenCopilotChatPanelOnHotkeyStart(modeAtStart, trigger)) {
-    openCopilotChatPanelForHotkeyStart(context, overlayCopilotOptions.includeScreenshot);
+    const { includeScreenshot } = overlayCopilotOptions;
+    openCopilotChatPanelForHotkeyStart(context, includeScreenshot, recording.signal);
   }
 }
 
@@ -212,10 +213,8 @@ export function createTranscriptionControlActions({
       return false;
     }
     restoreNativeLatch("copilot-unavailable");
-    if (!isListening()) {
-      refuseStart(availability.reason);
-      notifyCopilotUnavailable(availability);
-    }
+    if (!isListening()) refuseStart(availability.reason);
+    notifyCopilotUnavailable(availability);
     return false;
   }
 

@@ -10,6 +10,7 @@ import type {
 } from "../../../src/shared/native/hotkey-trigger.ts";
 import type { VoiceStartPlan } from "../../../src/shared/voice-capability/voice-start.ts";
 import { publishQuickStartingOverlayState } from "../pill/overlay-publication.ts";
+import { getCopilotAvailability } from "../state/copilot-availability.ts";
 import { readControllerImproveWriting } from "../state/improve-writing.ts";
 import { isListening, recordingLifecycle, state } from "../state/runtime-state.ts";
 import { isLatchTriggerContext } from "../state/trigger.ts";
@@ -183,8 +184,6 @@ export function createEngineHotkeyHandler() {
     trigger: EngineHotkeyTrigger,
   ): Promise<void> {
     const requestedMode = await resolveHotkeyTargetTask(eventTask, practice);
-    startedOnDown["toggle-transcription"] = false;
-    startedOnDown["toggle-copilot"] = false;
     const isSame = isSameRecordingTask(requestedMode, getCurrentTask());
     logHotkeyLatchStage(
       isSame ? "engine_latch_existing_recording" : "engine_latch_switch_recording",
@@ -196,8 +195,12 @@ export function createEngineHotkeyHandler() {
       },
     );
     if (!isSame && isListening()) await toggleRecording(requestedMode, trigger);
-    // Also when the other task was refused: the key listener tells of no release after a latch, so
-    // whatever is recorded goes on hands-free.
+    // Where no question can be asked, the key listener goes back to the hold, and tells of its end.
+    if (eventTask === "copilot" && !getCopilotAvailability().available) return;
+    startedOnDown["toggle-transcription"] = false;
+    startedOnDown["toggle-copilot"] = false;
+    // Also when the service refused the other task: there is no release after a latch, so whatever
+    // is recorded goes on hands-free.
     latchActiveRecording(trigger);
   }
 

@@ -202,7 +202,7 @@ export async function switchMutableRecordingTask(
   switchSessionTask(target);
   if (context && shouldOpenCopilotChatPanelOnHotkeyStart(target, trigger)) {
     const { includeScreenshot } = recording.overlayCopilotOptions;
-    openCopilotChatPanelForHotkeyStart(context, includeScreenshot);
+    openCopilotChatPanelForHotkeyStart(context, includeScreenshot, recording.signal);
   }
   return true;
 }

@@ -45,7 +45,7 @@ async function openPanelWithContext(
 export function openCopilotChatPanelForHotkeyStart(
   snapshot: CopilotContextSnapshot,
   includeScreenshot: boolean,
-  signal?: AbortSignal,
+  signal: AbortSignal,
 ): void {
   openPanelWithContext(snapshot, includeScreenshot, signal).catch(() => {});
 }
