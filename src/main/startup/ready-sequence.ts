@@ -70,7 +70,7 @@ function loadSettings(): LoadedConfig | null {
     const reason = errorMessage(error);
     console.error("Failed to load desktop config:", reason);
     const folder = app.getPath("userData");
-    quitWithReason(reason, `Rename the file to start with new settings. It is in ${folder}`);
+    quitWithReason(reason, `To start with new settings, rename config.json in ${folder}`);
     return null;
   }
 }
