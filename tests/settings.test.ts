@@ -19,6 +19,7 @@ import { startTovrin, type TovrinRun } from "./harness/start-tovrin.ts";
 // The settings as people change them: in the window, with keys and pointer, and kept over a restart.
 
 const USER_DATA = ".config/Tovrin-Desktop-Dev";
+const FOR_GOOD_MS = 600_000;
 const SAVE_BUTTON = "[aria-describedby=settings-save-guidance]";
 const DOWNLOAD_BUTTON = "#local-transcription-model-download-btn";
 const DISCARD_BUTTON = `:has(> ${SAVE_BUTTON}) > :first-child`;
@@ -308,6 +309,34 @@ it("works without the cloud, once the model that was chosen is there", async () 
   await waitFor("the download", async () => (await window.saveBar()).includes("still downloading"));
   await window.save();
   expect(await savedModel()).toBe(multilingualLite);
+});
+
+it("switches to Local at once without a network, and saves as soon as that is back", async () => {
+  const cloud = await startCloud();
+  const home = createHome();
+  layOutModel(join(home, USER_DATA), LOCAL_DICTATION_MODEL_IDS.english);
+  const { env } = await startModels();
+  const first = await startSignedIn(cloud, { home, env });
+  await first.tovrin.stop();
+  const isLocal = ({ routing }: Pick<AppConfig, "routing">) =>
+    routing.transcription.mode === "local";
+
+  cloud.goOfflineFor(FOR_GOOD_MS);
+  const { tovrin, window } = await startComputer(cloud, { home, env });
+  await window.openPage("transcription");
+  await window.click("#transcription-mode-local");
+  await window.save();
+  expect(isLocal(await window.settings())).toBe(true);
+
+  cloud.goOfflineFor(0);
+  await window.openPage("output");
+  await window.click("#settings-section-output [role=switch]");
+  await window.save();
+  const there = await startSignedIn(cloud);
+  await waitFor("the choice on another computer", async () =>
+    isLocal(await there.window.settings()),
+  );
+  await tovrin.stop();
 });
 
 it("records a shortcut without starting a dictation, and works with the new one only", async () => {
