@@ -21,6 +21,7 @@ import {
   compareWhileRecording,
 } from "../dev/bench/presence.ts";
 import { compareQuestions } from "../dev/bench/questions.ts";
+import { compareSentenceStream } from "../dev/bench/sentence-stream.ts";
 import { formatTable, type Row } from "../dev/bench/table.ts";
 
 const TEN_MINUTES_MS = 600_000;
@@ -48,6 +49,7 @@ const meeting = isQuick
       lastsTwoHours: false,
     }
   : { text: SPOKEN_TEXT, startsAfterMs: 60_000, lastsTwoHours: true };
+const servicesMs = isQuick ? [1000] : [250, 1000, 3000];
 const dropsMs = isQuick ? [1000] : [1000, 5000, 30_000];
 
 async function dictateForLong(run: BenchRun): Promise<void> {
@@ -77,6 +79,7 @@ async function measure(run: BenchRun): Promise<Row[]> {
     counts.dictations,
   );
   rows.push(...(await compareQuestions(run, counts.dictations)));
+  for (const serviceMs of servicesMs) rows.push(await compareSentenceStream(run, serviceMs));
   for (const dropMs of dropsMs) rows.push(await compareThroughDrop(run, dropMs));
   rows.push(...(await compareWhileRecording(run, counts.stretches)));
   const { isReady } = await switchTransport(run, "batch");

@@ -1,7 +1,7 @@
 /** One line of the comparison: what was measured, beside what it is held against in the same run. */
 export interface Row {
   what: string;
-  unit: "ms" | "%" | "MB" | "/s" | "samples";
+  unit: "ms" | "%" | "MB" | "/s" | "samples" | "words";
   values: readonly number[];
   target?: string;
   against?: string;

@@ -107,6 +107,8 @@ export function createOverlayActionHandler({
     if (type === "toggle_improve" && !isCopilot) return toggleImprove(action);
     if (type === "stop") stop(action);
     else if (type === "open_chat" && isCopilot) stopRecordingWithIntent("open_chat");
-    else if (type === "toggle_screenshot" && isCopilot) toggleOverlayCopilotScreenshot();
+    else if (type === "toggle_screenshot" && isCopilotTask(getActiveTask())) {
+      toggleOverlayCopilotScreenshot();
+    }
   };
 }

@@ -104,6 +104,7 @@ export async function handOverToChat(
     transcriptCleaned: result.llmInputText,
     windowInfo,
     selectedText: selectedTextCapture,
+    contextSelection: { includeScreenshot: stopped.includeScreenshot },
     audioDurationMs: stopped.audioDurationMs,
   };
   if (mode === "copilotChat" && isAskedForByPanel(stopped)) {
@@ -115,7 +116,6 @@ export async function handOverToChat(
     origin: "hotkey",
     initialScreenshots: buildPanelInitialScreenshots(stopped),
     screenshotDataUrl,
-    contextSelection: { includeScreenshot: stopped.includeScreenshot },
     audio: await stopped.getAudioAttachment(),
   });
 }

@@ -139,7 +139,9 @@ export async function endRecording(
     return;
   }
   if (!speech.failure && shouldCancelRecordingForDuration(stopped.audioDurationMs)) {
-    finishCanceledRecording(stopped, RECORDING_TOO_SHORT_MESSAGE, {});
+    // A microphone that was unplugged is not the user's haste.
+    const toast = recording.captureFailure ? null : {};
+    finishCanceledRecording(stopped, RECORDING_TOO_SHORT_MESSAGE, toast);
     return;
   }
   closeMicrophone(recording);
