@@ -1,7 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { HistoryListItem } from "../src/shared/history/history-records.ts";
-import { type DictationRun, startDictation } from "./harness/dictation.ts";
+import { type DictationRun, startDictation, useTransport } from "./harness/dictation.ts";
 import { waitFor } from "./harness/start-shell.ts";
 
 // People dictate in a stream: they let go, and press again at once.
@@ -36,29 +36,21 @@ const WATCH_SESSIONS = `(() => {
 })()`;
 
 /** However long a busy machine takes to listen. */
+const untilRecording = (count: number) =>
+  waitFor("the recording", () => run.tovrin.inPage<boolean>("main", `heard.length >= ${count}`));
+
 async function speakHolding(count: number): Promise<void> {
   await run.press();
-  await waitFor("the recording", () =>
-    run.tovrin.inPage<boolean>("main", `heard.length >= ${count}`),
-  );
+  await untilRecording(count);
   await delay(SPOKEN_MS);
   await run.release();
 }
 
 const withoutSpaces = (text: string) => text.replaceAll(/\s/g, "");
 
-it("writes every sentence once and in order, however soon the next one is spoken", async () => {
-  const { cloud, desktop, tovrin } = run;
-  await tovrin.inPage("main", WATCH_SESSIONS);
-  for (const [index, sentence] of SENTENCES.entries()) {
-    const delayMs = ANSWERS_MS[index] ?? 0;
-    cloud.script.answerNext({ transcript: sentence, content: sentence, delayMs });
-  }
-  for (const [index, pauseMs] of PAUSES_MS.entries()) {
-    await speakHolding(index + 1);
-    await delay(pauseMs);
-  }
-  const wanted = withoutSpaces(SENTENCES.join(""));
+async function expectInOrder(texts: readonly string[]): Promise<void> {
+  const { desktop, tovrin } = run;
+  const wanted = withoutSpaces(texts.join(""));
   let text = "";
   await waitFor(
     () => `every sentence; there is: ${text}`,
@@ -68,9 +60,53 @@ it("writes every sentence once and in order, however soon the next one is spoken
     },
   );
   expect(withoutSpaces(text)).toBe(wanted);
-  const items = await waitFor("the history", async () => {
+  const newest = await waitFor("the history", async () => {
     const list = await tovrin.inPage<{ items: HistoryListItem[] }>("main", "api.listHistory({})");
-    return list.items.length >= SENTENCES.length && list.items;
+    const written = list.items.slice(0, texts.length).map(({ finalText }) => finalText?.trim());
+    return written.includes(texts.at(-1)) && written.includes(texts[0]) && written;
   });
-  expect(items.map(({ finalText }) => finalText?.trim()).reverse()).toEqual(SENTENCES);
+  expect(newest.reverse()).toEqual(texts);
+}
+
+it.each(["realtime", "batch"] as const)(
+  "writes every sentence once and in order, however soon the next one is spoken (%s)",
+  async (transport) => {
+    await useTransport(run, transport);
+    await run.desktop.clearText();
+    await run.tovrin.inPage("main", WATCH_SESSIONS);
+    for (const [index, sentence] of SENTENCES.entries()) {
+      const delayMs = ANSWERS_MS[index] ?? 0;
+      run.cloud.script.answerNext({ transcript: sentence, content: sentence, delayMs });
+    }
+    for (const [index, pauseMs] of PAUSES_MS.entries()) {
+      await speakHolding(index + 1);
+      await delay(pauseMs);
+    }
+    await expectInOrder(SENTENCES);
+  },
+);
+
+it("asks a question between two dictations, and a slip of the key changes nothing", async () => {
+  const { cloud, desktop, press, release, tovrin } = run;
+  await useTransport(run, "realtime");
+  await desktop.clearText();
+  await tovrin.inPage("main", WATCH_SESSIONS);
+  const [before = "", answer = "", after = ""] = SENTENCES;
+  cloud.script.answerNext({ transcript: before, content: before, delayMs: 3000 });
+  cloud.script.answerNext({ transcript: "who has it", content: answer, delivery: "insert" });
+  cloud.script.answerNext({ transcript: after, content: after });
+  await speakHolding(1);
+  await press();
+  await delay(80);
+  await release();
+  await delay(400);
+  await desktop.keyDown("ctrl", "super", "c");
+  await desktop.keyUp("c", "super", "ctrl");
+  await untilRecording(2);
+  await delay(SPOKEN_MS);
+  await press();
+  await release();
+  await delay(400);
+  await speakHolding(3);
+  await expectInOrder([before, answer, after]);
 });
