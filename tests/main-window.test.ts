@@ -150,15 +150,52 @@ it("shows what was said once the rewrite is undone, and has it ready to copy", a
   await page.getByRole("menuitem", { name: "Undo AI rewrite" }).click();
   const commands = await page.evaluate(() => script.calls.map(([, ...command]) => command));
   expect(commands).toContainEqual(["setLastTranscription", [REQUEST.originalText, "seven"]]);
-  await page.evaluate((patch) => script.send("onEngineStateChanged", patch), {
-    dictation: { ...IDLE_DICTATION, lastText: REQUEST.originalText, lastRequestId: "seven" },
-  });
   await card.getByText(REQUEST.originalText).waitFor();
   await card.getByRole("button", { name: "Copy request output" }).click();
   const calls = await page.evaluate(() => script.calls);
   expect(calls).toContainEqual(["writeClipboard", REQUEST.originalText]);
   await page.getByRole("button", { name: "More actions" }).click();
   await page.getByRole("menuitem", { name: "Redo AI rewrite" }).waitFor();
+  await page.close();
+});
+
+it("shows what became of each request, whatever the engine wrote last", async () => {
+  const warningMessage = "Offline AI cleanup failed; used local formatting cleanup instead.";
+  const spoken = REQUEST.originalText;
+  const unrewritten = { ...REQUEST, finalText: spoken, status: "warning", warningMessage };
+  const older = { ...REQUEST, id: 6, requestId: "six", finalText: "Send me the figures, please." };
+  const dictation = {
+    ...IDLE_DICTATION,
+    lastText: spoken,
+    lastRequestId: "seven",
+    errorMessage: `Dictation failed, using transcription. ${warningMessage}`,
+  };
+  const page = await stage.open({
+    answers: {
+      ...ANSWERS,
+      getEngineState: { dictation },
+      listHistory: { items: [unrewritten, older], total: 2 },
+      getHistoryEntry: { item: unrewritten },
+      updateHistoryEntry: { success: true, updated: 1 },
+    },
+  });
+  const [newest, other] = [page.getByRole("listitem").first(), page.getByRole("listitem").last()];
+  await newest.getByText("Without AI rewrite").waitFor();
+  await other.getByText(older.finalText).waitFor();
+  // Longer than a failure takes to show when no request tells it.
+  await page.waitForTimeout(500);
+  expect(await page.getByRole("alert").count()).toBe(0);
+
+  await page.evaluate((item) => {
+    Object.assign(script.answers, {
+      invokeEngine: { ok: true, value: { status: "success", historyPayload: item } },
+      listHistory: { items: [item], total: 1 },
+    });
+  }, REQUEST);
+  await newest.getByRole("button", { name: "More actions" }).click();
+  await page.getByRole("menuitem", { name: "Retry from audio" }).click();
+  await newest.getByText(REQUEST.finalText).waitFor();
+  expect(await page.getByRole("alert").count()).toBe(0);
   await page.close();
 });
 

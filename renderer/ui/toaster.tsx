@@ -4,10 +4,10 @@ import { Toaster as Host } from "sonner";
 export default function Toaster() {
   return (
     <Host
-      // Whatever stays must hide neither a page's title nor the bar that saves its settings.
-      position="bottom-right"
+      // What stays must hide neither a page's title, nor menus at the right, nor the bar that saves.
+      position="bottom-center"
       closeButton
-      offset={{ right: 24, bottom: 84 }}
+      offset={84}
       className="[--width:420px]! font-sans!"
       toastOptions={{
         unstyled: true,

@@ -42,13 +42,15 @@ function useMicrophonePress() {
 }
 
 /**
- * A failed request stands at the top of the list with its cause, which needs no second place: nor
- * does it once a retry has worked or the request is deleted.
+ * A failed request stands at the top of the list with its cause, and one that was only not rewritten
+ * says so there. That needs no second place: nor does it once a retry has worked or the request is
+ * deleted.
  */
 function useIsTold(errorMessage: string): boolean {
   const newest = useRequestHistoryPage(RECENT_REQUEST_COUNT, 0).data?.items[0];
   const [toldMessage, setToldMessage] = useState("");
-  const isInList = newest?.status === "error" && newest.errorMessage === errorMessage;
+  const cause = newest?.errorMessage || newest?.warningMessage;
+  const isInList = cause ? errorMessage.endsWith(cause) : false;
   const told = isInList || errorMessage === toldMessage ? errorMessage : "";
   if (told !== toldMessage) setToldMessage(told);
   return told !== "";

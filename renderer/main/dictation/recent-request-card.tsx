@@ -6,11 +6,12 @@ import { classNames } from "../../ui/class-names.ts";
 import { HistoryFailedStatusIcon, HistoryModeBadge } from "../history/history-badges.tsx";
 import { HistoryCopyButton } from "../history/history-copy-button.tsx";
 import { getHistoryItemCapabilities, getHistoryItemPreview } from "../history/history-item.ts";
-import { type HistoryItemAction, HistoryItemMenu } from "../history/history-item-menu.tsx";
+import { HistoryItemMenu } from "../history/history-item-menu.tsx";
 import { useRequestFeedbackStore } from "../history/request-feedback-store.ts";
 import { RetryButton } from "../history/retry-button.tsx";
 import { HintText } from "../layout/texts.tsx";
 import { ClampedText } from "./clamped-text.tsx";
+import { useRewriteToggle } from "./use-rewrite-toggle.ts";
 
 /** A question from the copilot panel reads like any other spoken text here. */
 const BADGE_MODES: readonly string[] = ["dictation", "copilot", "copilot-chat"];
@@ -19,9 +20,6 @@ interface RecentRequestCardProps {
   item: HistoryListItem;
   latest?: boolean;
   retryStatus: HistoryRetryStatus | undefined;
-  /** Then it shows what was said. */
-  isRewriteUndone: boolean;
-  rewriteAction: HistoryItemAction | null;
   onRetry: () => void;
   onDownloadAudio: () => void;
   onDelete: () => void;
@@ -31,15 +29,14 @@ export function RecentRequestCard({
   item,
   latest = false,
   retryStatus,
-  isRewriteUndone,
-  rewriteAction,
   onRetry,
   onDownloadAudio,
   onDelete,
 }: RecentRequestCardProps) {
   const [isExpanded, setIsExpanded] = useState(false);
   const openForItem = useRequestFeedbackStore((store) => store.openForItem);
-  const output = isRewriteUndone ? item.originalText : item.finalText;
+  const rewrite = useRewriteToggle(item);
+  const output = rewrite.isUndone ? item.originalText : item.finalText;
   const text = getHistoryItemPreview({ ...item, finalText: output });
   const { canRetryFromAudio, canDownloadAudio } = getHistoryItemCapabilities(item);
   // What was said a moment ago is still wanted, and its sound is there.
@@ -52,7 +49,11 @@ export function RecentRequestCard({
           text={text}
           isExpanded={isExpanded}
           onToggleExpanded={() => setIsExpanded(!isExpanded)}
-          className={latest ? "text-[15px]" : "text-sm"}
+          className={classNames(
+            latest ? "text-[15px]" : "text-sm",
+            // Tovrin's words, and nobody's that were spoken.
+            !output && "text-muted-foreground",
+          )}
         />
         {retryStatus?.message && (
           <p
@@ -69,6 +70,9 @@ export function RecentRequestCard({
           <HintText aria-hidden>·</HintText>
           <HistoryModeBadge mode={BADGE_MODES.includes(item.mode) ? item.mode : "transcription"} />
           <HistoryFailedStatusIcon status={item.status} />
+          {item.mode === "dictation" && item.status === "warning" && (
+            <HintText>Without AI rewrite</HintText>
+          )}
         </footer>
       </div>
       <div className="flex items-start gap-1">
@@ -80,7 +84,7 @@ export function RecentRequestCard({
           </span>
         )}
         <HistoryItemMenu
-          rewriteAction={rewriteAction}
+          rewriteAction={rewrite.action}
           onRetry={canRetryFromAudio ? onRetry : undefined}
           onFeedback={() => openForItem(item)}
           onDownloadAudio={canDownloadAudio ? onDownloadAudio : undefined}

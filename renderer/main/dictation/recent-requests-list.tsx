@@ -1,7 +1,5 @@
 import { MicOff } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
-import { toast } from "sonner";
-import { reportLastTranscriptionToEngine } from "../../../src/shared/engine/dictation-runtime-service.ts";
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import { subscribeHistoryRequestsUpdated } from "../../../src/shared/history/history-notices.ts";
 import type { HistoryListItem } from "../../../src/shared/history/history-records.ts";
@@ -20,7 +18,6 @@ import {
 } from "../history/history-queries.ts";
 import { retryHistoryRequest } from "../history/retry-history-request.ts";
 import { readPageStorage, writePageStorage } from "../onboarding/page-storage.ts";
-import { useDictationSnapshotStore } from "../state/dictation-snapshot-store.ts";
 import { useHistoryUiStore } from "../state/history-ui-store.ts";
 import { handleSelectTab } from "../state/main-view-navigation.ts";
 import { mainViewStore } from "../state/main-view-store.ts";
@@ -29,7 +26,6 @@ import { useToday } from "../state/use-today.ts";
 import { DictationStartGuide } from "./dictation-start-guide.tsx";
 import { RecentRequestCard } from "./recent-request-card.tsx";
 import { RECENT_REQUEST_COUNT } from "./recent-request-count.ts";
-import { buildRewriteToggleAction, isRewriteUndone } from "./rewrite-toggle-action.ts";
 
 const GUIDE_KEY = "tovrin.dictationStartGuide.completed";
 
@@ -42,11 +38,6 @@ async function deleteRequest(id: number): Promise<void> {
   } catch (error) {
     setRetryStatus(id, formatHistoryActionError("Delete failed", error), true);
   }
-}
-
-function restoreText({ requestId }: HistoryListItem, text: string, label: string): void {
-  reportLastTranscriptionToEngine(text, requestId);
-  toast.success(`${label} restored from history.`);
 }
 
 const isSuccessfulDictation = ({ mode, status, finalText }: HistoryListItem) =>
@@ -81,7 +72,6 @@ export default function RecentRequestsList() {
   const shortcuts = useShortcuts();
   const isHistoryLocked = mainViewStore((view) => view.tabLocks.history);
   const retryStatusById = useHistoryUiStore((store) => store.retryStatusById);
-  const lastText = useDictationSnapshotStore((store) => store.dictationSnapshot.lastText);
   /** The id stays while the dialog that names it fades. */
   const [deletion, setDeletion] = useState({ id: 0, isAsking: false });
   const section = useRef<HTMLElement>(null);
@@ -117,10 +107,6 @@ export default function RecentRequestsList() {
             item={item}
             latest={index === 0}
             retryStatus={retryStatusById[item.id]}
-            isRewriteUndone={isRewriteUndone(item, lastText)}
-            rewriteAction={buildRewriteToggleAction(item, lastText, (text, label) =>
-              restoreText(item, text, label),
-            )}
             onRetry={() => retryHistoryRequest(item.id, "Retry in progress...")}
             onDownloadAudio={() => downloadRequestAudio(item.id)}
             onDelete={() => setDeletion({ id: item.id, isAsking: true })}
