@@ -35,6 +35,8 @@ export function registerOpusEncoders(registry: Pick<IpcRegistry, "handle">): voi
       };
       const cancel = () => {
         release();
+        // FFmpeg catches the signal, and then waits for the end of its input.
+        process.stdin.destroy();
         process.kill();
       };
       const stopWatching = whenPageLeaves(page, cancel);
