@@ -201,6 +201,21 @@ it.each([
   },
 );
 
+it.each([
+  ["still held", `${PRESS}1100+C`, "1200-C 1500-Ctrl 1500-Meta", 1490],
+  ["let go already", `${PRESS}1100+C 1200-C 1300-Ctrl 1300-Meta`, "", 1290],
+  ["held for a task that was switched with the mouse", PRESS, "900-Ctrl 900-Meta", 890],
+])("ends a hold that the engine did not latch, %s", (_, before, after, pressDurationMs) => {
+  const { registrar, sent, press } = startRegistrar();
+  press(before);
+  sent.length = 0;
+  registrar.setLatchedState("", "copilot-unavailable");
+  press(after);
+  expect(sent.map(({ payload }) => payload)).toMatchObject([
+    { gesture: "hold-dictation", phase: "up", pressDurationMs },
+  ]);
+});
+
 it("starts nothing at one key when Windows has kept the release of the other to itself", () => {
   const { platform } = process;
   Object.defineProperty(process, "platform", { value: "win32" });

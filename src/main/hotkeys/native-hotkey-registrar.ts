@@ -96,6 +96,8 @@ export function createNativeHotkeyRegistrar(
   let baseWasPressed = false;
   let activeGesture: BaseGesture | null = null;
   let latchedMode: HotkeyLatchMode | null = null;
+  /** The hold that a latch key made hands-free: the engine may refuse that. */
+  let latchedHold: BaseGesture | null = null;
   /** Armed by the press that ends a latched recording; sent when the chord is let go. */
   let pendingLatchedStop: HotkeyLatchMode | null = null;
   let ignoreUntilBaseReleased = false;
@@ -153,10 +155,15 @@ export function createNativeHotkeyRegistrar(
   }
 
   function setLatchedState(mode: HotkeyLatchMode | "", reason = ""): void {
+    const hold = latchedHold ?? (activeGesture?.latched ? null : activeGesture);
     forgetLatch();
     if (mode) {
       latchedMode = mode;
       activeGesture = { downAtMs: Date.now(), releasedAtMs: 0, latched: true, mode };
+    } else if (hold) {
+      // What the hold has started is still running, and must end with it.
+      activeGesture = Object.assign(hold, { latched: false, mode: "dictation" });
+      if (hold.releasedAtMs > 0) endHold(hold, hold.releasedAtMs);
     }
     log("native_set_latched_state", { reason, mode });
   }
@@ -274,6 +281,7 @@ export function createNativeHotkeyRegistrar(
   function handleBaseDown(nowMs: number): void {
     cancelPartialReleaseFallback();
     if (ignoreUntilBaseReleased) return;
+    latchedHold = null;
     if (latchedMode) {
       pendingLatchedStop = latchedMode;
       latchedMode = null;
@@ -304,6 +312,7 @@ export function createNativeHotkeyRegistrar(
     }
     if (!activeGesture) return;
     if (activeGesture.latched) {
+      activeGesture.releasedAtMs = nowMs;
       activeGesture = null;
       return;
     }
@@ -336,6 +345,7 @@ export function createNativeHotkeyRegistrar(
     }
     if (ignoreUntilBaseReleased || latchedMode === mode) return;
     cancelTapStop();
+    if (activeGesture && !activeGesture.latched) latchedHold = activeGesture;
     activeGesture ??= { downAtMs: nowMs, releasedAtMs: 0, latched: false, mode };
     activeGesture.latched = true;
     activeGesture.mode = mode;
@@ -387,6 +397,7 @@ export function createNativeHotkeyRegistrar(
     cancelPartialReleaseFallback();
     activeGesture = null;
     latchedMode = null;
+    latchedHold = null;
     pendingLatchedStop = null;
     ignoreUntilBaseReleased = false;
   }
