@@ -3,7 +3,11 @@ import type { InstallListener } from "./install-progress.ts";
 import { installVerifiedModel, type PromotionLock } from "./model-installer.ts";
 import type { ModelLocation } from "./model-staging.ts";
 
-export type ModelDownloadOptions = { withPromotionLock?: PromotionLock };
+export type ModelDownloadOptions = {
+  withPromotionLock?: PromotionLock;
+  /** Though it is there: it may not work. It stays until the new one can take its place. */
+  again?: boolean;
+};
 
 /** Installs a model for a page that shows how far it is; rejects with all that is known of a failure. */
 export async function downloadModel(

@@ -110,12 +110,13 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
       "Could not check the dictation model files.",
     ),
   );
-  registry.handle("download-local-transcription-model", (_sender, modelId) => {
+  registry.handle("download-local-transcription-model", (_sender, modelId, again = false) => {
     const model = chooseLocalTranscriptionModel(ctx.getConfig(), modelId);
     return download(
       "local-transcription-model-download-progress",
       (onProgress) =>
         downloadLocalTranscriptionModel(model, onProgress, {
+          again,
           withPromotionLock: (promote) =>
             getLocalRealtimeAsrService().withModelFilesReleased(getModelDirectory(model), promote),
         }),
@@ -140,11 +141,12 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   registry.handle("check-local-cleanup-model", () =>
     check(checkLocalCleanupModel, "Could not check the cleanup model files."),
   );
-  registry.handle("download-local-cleanup-model", () =>
+  registry.handle("download-local-cleanup-model", (_sender, again = false) =>
     download(
       "local-cleanup-download-progress",
       (onProgress) =>
         downloadLocalCleanupModel(onProgress, {
+          again,
           withPromotionLock: (promote) => getLocalCleanupService().withModelFilesReleased(promote),
         }),
       "Tovrin Cleanup download failed.",

@@ -237,6 +237,17 @@ it("replaces another version, and leaves it alone while its files are held", asy
   await vi.waitFor(() => expect(fs.readdirSync(path.dirname(finalDir))).toEqual(["hearing"]));
 });
 
+it("replaces a model that is there only once the new one can take its place", async () => {
+  await install();
+  answer = () => Promise.reject(new Error("offline"));
+  expect((await install({ again: true })).state).toBe("failed");
+  expect(status()).toMatchObject({ downloaded: true, state: "ready" });
+  answer = serve;
+  requests.length = 0;
+  expect((await install({ again: true })).state).toBe("ready");
+  expect(requests).toHaveLength(2);
+});
+
 it("brings the old folder back after a crash between the two renames", async () => {
   await install();
   fs.renameSync(finalDir, `${finalDir}.replaced-1700000000000`);

@@ -40,10 +40,12 @@ const installKey = ({ modelId, version }: ModelManifest) => `${modelId}:${versio
  * asks for a model that is being installed joins that install.
  */
 export async function installVerifiedModel({
+  again = false,
   onProgress,
   withPromotionLock = async (promote) => promote(),
   ...location
 }: ModelLocation & {
+  again?: boolean;
   onProgress?: InstallListener;
   withPromotionLock?: PromotionLock;
 }): Promise<ModelInstallProgress> {
@@ -61,7 +63,7 @@ export async function installVerifiedModel({
     finished: promise,
   };
   activeInstalls.set(key, install);
-  runInstall(location, install, withPromotionLock)
+  runInstall(location, { install, again }, withPromotionLock)
     .finally(() => activeInstalls.delete(key))
     .then(resolve, reject);
   return promise;
@@ -69,13 +71,13 @@ export async function installVerifiedModel({
 
 async function runInstall(
   location: ModelLocation,
-  install: ActiveInstall,
+  { again, install }: { again: boolean; install: ActiveInstall },
   withPromotionLock: PromotionLock,
 ): Promise<ModelInstallProgress> {
   const { finalDir, manifest } = location;
   const report = createInstallProgressReport(install, manifest, countStagedBytes(location));
   checkFreeSpace(location);
-  if (statusForInstall(finalDir, manifest).downloaded) return report.ready();
+  if (!again && statusForInstall(finalDir, manifest).downloaded) return report.ready();
   try {
     await stageModel(location, report);
     await withPromotionLock(() => promote(location));
@@ -151,6 +153,11 @@ export function getVerifiedInstallStatus(location: ModelLocation): ModelInstallS
   const { downloaded, ...found } = statusForInstall(finalDir, manifest);
   const totalBytes = totalBytesOf(manifest);
   const status = { modelId, version, file: "", totalBytes, ...found };
+  const running = activeInstalls.get(installKey(manifest))?.latest;
+  if (running && running.state !== "failed" && running.state !== "ready") {
+    const { state, phase, file, downloadedBytes, pct } = running;
+    return { downloaded, ...status, state, phase, file, downloadedBytes, pct };
+  }
   if (downloaded) {
     const ready = {
       state: "ready",
@@ -159,11 +166,6 @@ export function getVerifiedInstallStatus(location: ModelLocation): ModelInstallS
       pct: 100,
     } as const;
     return { downloaded, ...status, ...ready };
-  }
-  const running = activeInstalls.get(installKey(manifest))?.latest;
-  if (running && running.state !== "failed") {
-    const { state, phase, file, downloadedBytes, pct } = running;
-    return { downloaded, ...status, state, phase, file, downloadedBytes, pct };
   }
   const downloadedBytes = totalStagedBytes(location);
   const state = fs.existsSync(stagingFolder(location)) ? "paused" : "not-installed";

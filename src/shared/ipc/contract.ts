@@ -540,17 +540,20 @@ export const IPC_CONTRACT = Object.freeze({
     to.main,
     rule.requiredText,
   ),
-  "download-local-transcription-model": invoke<[modelId: string], ModelDownloadAnswer>(
-    to.main,
-    rule.requiredText,
-  ),
+  "download-local-transcription-model": invoke<
+    [modelId: string, again?: boolean],
+    ModelDownloadAnswer
+  >(to.main, rule.isModelDownloadRequest),
   "remove-local-transcription-model": invoke<[modelId: string], ModelRemovalAnswer>(
     to.main,
     rule.requiredText,
   ),
   "get-local-cleanup-model-status": invoke<[], ModelStatusAnswer>(to.main, rule.noArgs),
   "check-local-cleanup-model": invoke<[], ModelCheckAnswer>(to.main, rule.noArgs),
-  "download-local-cleanup-model": invoke<[], ModelDownloadAnswer>(to.main, rule.noArgs),
+  "download-local-cleanup-model": invoke<[again?: boolean], ModelDownloadAnswer>(
+    to.main,
+    rule.optionalBoolean,
+  ),
   "remove-local-cleanup-model": invoke<[], ModelRemovalAnswer>(to.main, rule.noArgs),
   "local-cleanup-download-progress": event<ModelInstallProgress>(to.main),
   "get-local-meeting-model-status": invoke<[], ModelStatusAnswer>(to.main, rule.noArgs),

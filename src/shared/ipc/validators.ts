@@ -116,6 +116,10 @@ export const noArgs: ArgumentsValidator = (args) => args.length === 0;
 export const optionalRecord = optional(isBoundedRecord);
 export const requiredRecord = one(isBoundedRecord);
 export const requiredText = one(isBoundedText);
+export const optionalBoolean: ArgumentsValidator = ([value, ...more]) =>
+  orAbsent(isBoolean)(value) && more.length === 0;
+export const isModelDownloadRequest: ArgumentsValidator = ([modelId, ...again]) =>
+  isBoundedText(modelId) && optionalBoolean(again);
 /** A text that goes where the user writes: what history can keep can also be delivered. */
 export const isTextToDeliver = one(isDeliverableText);
 export const isPasteTextRequest: ArgumentsValidator = ([text, options, ...more]) =>

@@ -55,7 +55,8 @@ export function describeModelStatus(
   });
   const missing = idle(texts.missing, "missing", texts.missingButton);
   if (answer.error !== undefined) return missing;
-  if (answer.downloaded) return idle(texts.ready, "ready", texts.readyButton);
+  if (answer.downloaded && answer.state === "ready")
+    return idle(texts.ready, "ready", texts.readyButton);
   if (answer.updateAvailable) return idle("Update available", "update", "Update");
   if (answer.repairRequired) return idle("Needs repair", "repair", "Repair");
   if (answer.state === "paused") {

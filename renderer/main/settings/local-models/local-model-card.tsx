@@ -26,6 +26,7 @@ interface LocalModelCardProps {
   onDownload: () => void;
   onCheck: () => void;
   onRemove: () => void;
+  onDiscard: () => void;
   /** Stands in place of the line that names the model. */
   control?: ReactNode;
 }
@@ -74,6 +75,7 @@ export function LocalModelCard(props: LocalModelCardProps) {
   const { label, sizeLabel, description } = model;
   const isFault = status.state === "repair" || FAULTS.includes(status.text);
   const isOnDisk = ["ready", "update", "repair"].includes(status.state);
+  const isPaused = status.state === "missing" && download.progressVisible;
   const text = status.text === "Not downloaded" || status.state === "ready" ? "" : status.text;
   const card = useRef<HTMLDivElement>(null);
   const startDownload = () => {
@@ -96,7 +98,7 @@ export function LocalModelCard(props: LocalModelCardProps) {
       {status.state === "downloading" ? (
         <>
           <DownloadProgress label={label} download={download} />
-          <HintText>Keep this window open until the download finishes.</HintText>
+          <HintText>It goes on when you close this window.</HintText>
         </>
       ) : (
         <div className="flex flex-wrap items-center gap-2">
@@ -123,14 +125,17 @@ export function LocalModelCard(props: LocalModelCardProps) {
               {download.buttonLabel}
             </Button>
           )}
+          {isPaused && (
+            <Button variant="ghost" size="sm" onClick={props.onDiscard}>
+              Discard
+            </Button>
+          )}
           {isOnDisk && (
             <ManageMenu label={label} onCheck={props.onCheck} onRemove={props.onRemove} />
           )}
         </div>
       )}
-      {download.progressVisible && status.state !== "downloading" && (
-        <DownloadProgress label={label} download={download} />
-      )}
+      {isPaused && <DownloadProgress label={label} download={download} />}
     </div>
   );
 }

@@ -103,9 +103,13 @@ export function useModelFiles() {
       if (!(await removeFiles(target))) return;
       toast.success(`${target.model.label} was removed from this computer.`);
     },
-    async downloadAgain(target: ModelTarget) {
+    downloadAgain(target: ModelTarget) {
       close();
-      if (await removeFiles(target)) downloadLocalModel(target.kind, target.model.id);
+      downloadLocalModel(target.kind, target.model.id, { again: true });
+    },
+    /** Of a download that was broken off. */
+    async discard(target: ModelTarget) {
+      if (await removeFiles(target)) toast.success("The unfinished download was deleted.");
     },
   };
 }

@@ -37,7 +37,7 @@ interface LocalModel {
   ];
   getModelId(): string;
   readStatus(modelId: string): Promise<ModelStatusAnswer>;
-  download(modelId: string): Promise<ModelDownloadAnswer>;
+  download(modelId: string, again: boolean): Promise<ModelDownloadAnswer>;
   texts: ModelTexts;
   operation: string;
   /** Told wherever the user is by then. */
@@ -49,7 +49,7 @@ const MODELS: Record<LocalModelKind, LocalModel> = {
     fields: ["transcriptionLocalModelStatus", "transcriptionDownloadState"],
     getModelId: () => useSettingsUiStore.getState().transcriptionSettings.localModel,
     readStatus: (modelId) => bridge().getLocalTranscriptionModelStatus(modelId),
-    download: (modelId) => bridge().downloadLocalTranscriptionModel(modelId),
+    download: (modelId, again) => bridge().downloadLocalTranscriptionModel(modelId, again),
     texts: FILE_TEXTS,
     operation: "Dictation model download",
     downloaded: "Local dictation model downloaded.",
@@ -58,7 +58,7 @@ const MODELS: Record<LocalModelKind, LocalModel> = {
     fields: ["offlineCleanupModelStatus", "offlineCleanupDownloadState"],
     getModelId: () => LOCAL_CLEANUP_MODEL_ID,
     readStatus: () => bridge().getLocalCleanupModelStatus(),
-    download: () => bridge().downloadLocalCleanupModel(),
+    download: (_modelId, again) => bridge().downloadLocalCleanupModel(again),
     texts: FILE_TEXTS,
     operation: "cleanup model download",
     downloaded: "Tovrin Cleanup downloaded.",
@@ -122,6 +122,7 @@ export async function refreshLocalModel(
 export async function downloadLocalModel(
   kind: LocalModelKind,
   modelId = MODELS[kind].getModelId(),
+  { again = false } = {},
 ): Promise<void> {
   const { fields, download, operation, downloaded } = MODELS[kind];
   const [statusField, downloadField] = fields;
@@ -132,13 +133,14 @@ export async function downloadLocalModel(
   }
   let failure: unknown;
   try {
-    const answer = await download(modelId);
+    const answer = await download(modelId, again);
     if (!answer.success) failure = new Error(answer.error || "Download failed.");
   } catch (error) {
     failure = error;
   }
   const state = await refreshLocalModel(kind, modelId);
-  if (!failure || state === "ready") {
+  // The one that was there before is no success of this download.
+  if (!failure || (state === "ready" && !again)) {
     const { toast } = await import("sonner");
     // What an earlier try has left.
     toast.dismiss(operation);

@@ -69,6 +69,7 @@ export function LocalModelsGroup() {
         onDownload={() => downloadLocalModel("dictation")}
         onCheck={() => files.check(dictation)}
         onRemove={() => files.askForRemoval(dictation)}
+        onDiscard={() => files.discard(dictation)}
         control={
           <NativeSelect
             id="local-transcription-model-select"
@@ -98,6 +99,7 @@ export function LocalModelsGroup() {
         onDownload={() => downloadLocalModel("cleanup")}
         onCheck={() => files.check(cleanup)}
         onRemove={() => files.askForRemoval(cleanup)}
+        onDiscard={() => files.discard(cleanup)}
       />
       <ModelFilesDialog files={files} />
     </SettingsCard>
