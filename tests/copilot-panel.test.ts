@@ -2,6 +2,7 @@ import { AxeBuilder } from "@axe-core/playwright";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { PanelInitPayload, PanelLlmResult } from "../src/shared/copilot/panel-messages.ts";
+import { buildPanelInitPayload } from "../src/shared/copilot/panel-payloads.ts";
 import { createPageStage } from "./scripted-main-page.ts";
 
 const PICTURE = "data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA=";
@@ -53,7 +54,7 @@ async function openPanel(answers: object = {}) {
     page,
     send,
     openSession: (sessionId: number, payload: Partial<PanelInitPayload> = {}) =>
-      send("onPanelNewSession", { sessionId, ...payload }),
+      send("onPanelNewSession", { ...buildPanelInitPayload(payload, "tab"), sessionId }),
     stream: (sessionId: number, text: string) =>
       send("onPanelLlmDelta", { sessionId, text, transport: "request" }),
     finish: (sessionId: number, content: string, result: Partial<PanelLlmResult> = {}) =>

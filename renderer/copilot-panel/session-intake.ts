@@ -4,18 +4,11 @@ import type {
   PanelContextUpdate,
   PanelInitPayload,
 } from "../../src/shared/copilot/panel-messages.ts";
-import {
-  normalizeCopilotOutputType,
-  normalizeCopilotTransport,
-  normalizePanelSessionId,
-} from "../../src/shared/copilot/panel-vocabulary.ts";
 import { bridge } from "../../src/shared/ipc/page-bridge.ts";
-import { isFiniteNumber } from "../../src/shared/value-kinds.ts";
 import { createQuestion } from "./context/context-summary.ts";
 import { applyPanelContextUpdate } from "./context/context-update.ts";
-import { normalizePanelScreenshots } from "./context/panel-screenshots.ts";
+import { dateScreenshots } from "./context/screenshot-selection.ts";
 import { refreshScreenshotSources } from "./context/screenshot-sources.ts";
-import { normalizePanelSelectedTextSeed } from "./context/selected-text-context.ts";
 import { EMPTY_HISTORY_SEED } from "./conversation/history-seed.ts";
 import { followSessionRecording } from "./conversation/panel-dictation.ts";
 import { focusQuestionInput } from "./conversation/question-inputs.ts";
@@ -32,48 +25,37 @@ import type { ConversationTurn, TabFields } from "./tabs/copilot-panel-tab.ts";
 function startConversation(
   words: string,
   context: Parameters<typeof createQuestion>[1],
-  { outputType, content }: CopilotAnswer,
+  answer: CopilotAnswer,
 ): ConversationTurn[] {
-  const answer: ConversationTurn = {
-    role: "assistant",
-    outputType: normalizeCopilotOutputType(outputType),
-    content,
-    errorMessage: null,
-  };
-  return words.trim() ? [createQuestion(words.trim(), context), answer] : [answer];
+  const turn: ConversationTurn = { role: "assistant", ...answer, errorMessage: null };
+  return words.trim() ? [createQuestion(words.trim(), context), turn] : [turn];
 }
 
-/** What a session brings into its tab; whatever is missing gets its default. */
-function readSessionPayload(payload: Partial<PanelInitPayload>): Partial<TabFields> {
-  const { transcriptCleaned, initialAssistantTurn, audioDurationMs } = payload;
-  const screenshots = normalizePanelScreenshots(payload.initialScreenshots);
-  const selectedText = normalizePanelSelectedTextSeed(payload.selectedText);
-  const transcriptRaw = payload.transcriptRaw ?? payload.transcript ?? "";
-  // An empty cleaned transcript is one too: nothing was said that is worth asking.
-  const transcriptInput = transcriptCleaned ?? payload.transcript ?? "";
-  const windowInfo = payload.windowInfo ?? null;
+/** What a session brings into its tab. */
+function readSessionPayload(payload: PanelInitPayload): Partial<TabFields> {
+  const { requestId, startedAt, initialAssistantTurn, windowInfo, audio } = payload;
+  const screenshots = dateScreenshots(payload.initialScreenshots);
+  const { transcriptRaw, transcriptCleaned: transcriptInput } = payload;
   const historySeed = {
-    requestId: payload.requestId ?? "",
-    startedAt: payload.startedAt ?? "",
+    requestId,
+    startedAt,
     transcriptRaw,
     transcriptCleaned: transcriptInput,
     windowInfo,
     screenshotDataUrl: screenshots[0]?.dataUrl ?? null,
-    audio: payload.audio ?? null,
-    audioDurationMs: isFiniteNumber(audioDurationMs)
-      ? Math.max(0, Math.round(audioDurationMs))
-      : null,
+    audio,
+    audioDurationMs: payload.audioDurationMs,
   };
-  const context = { screenshots, selectedTextContext: selectedText };
+  const context = { screenshots, selectedTextContext: payload.selectedText };
   const answer = payload.recordingAlreadyStarted ? null : initialAssistantTurn;
   return {
     phase: answer ? "result" : "review",
     conversationHistory: answer ? startConversation(transcriptInput, context, answer) : [],
-    origin: payload.origin === "tab" ? "tab" : "hotkey",
-    transport: normalizeCopilotTransport(payload.transport),
+    origin: payload.origin,
+    transport: payload.transport,
     transcriptRaw,
     transcriptInput,
-    windowInfo: selectedText?.windowInfo ?? windowInfo,
+    windowInfo,
     ...context,
     defaultScreenshots: screenshots,
     // A question that was answered is in the history already.
@@ -82,7 +64,7 @@ function readSessionPayload(payload: Partial<PanelInitPayload>): Partial<TabFiel
 }
 
 function receiveSession(payload: PanelInitPayload): void {
-  const sessionId = normalizePanelSessionId(payload.sessionId);
+  const { sessionId } = payload;
   const storedChat = takeStoredChat(payload.requestId);
   if (storedChat) {
     patchTab(storedChat, { sessionId });

@@ -2,6 +2,7 @@ import { clsx } from "clsx";
 import { Check, Copy, Plus, RefreshCw, TriangleAlert } from "lucide-react";
 import { type ComponentProps, type ReactNode, useEffect, useState } from "react";
 import { useShallow } from "zustand/shallow";
+import { MAX_SCREENSHOTS } from "../../../src/shared/copilot/panel-payloads.ts";
 import { isOwnAppWindow } from "../../../src/shared/copilot/window-identity.ts";
 import { Button } from "../../ui/button.tsx";
 import { FOCUS_RING } from "../../ui/focus-ring.ts";
@@ -15,7 +16,6 @@ import {
   SuggestedSourceChip,
   TextGlyph,
 } from "./context-chips.tsx";
-import { MAX_SCREENSHOTS } from "./panel-screenshots.ts";
 import {
   findScreenshotOf,
   findSuggestedSource,

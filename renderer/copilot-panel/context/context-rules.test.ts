@@ -1,15 +1,15 @@
 import { describe, expect, it } from "vitest";
 import type { PanelScreenshot } from "../../../src/shared/copilot/panel-messages.ts";
+import { normalizeSelectedTextSeed } from "../../../src/shared/copilot/panel-payloads.ts";
 import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
 import type { SelectedTextCapture } from "../../../src/shared/native/selected-text-capture.ts";
 import { createTab } from "../tabs/copilot-panel-tab.ts";
 import { createQuestion, formatContextSummary } from "./context-summary.ts";
 import { applyPanelContextUpdate } from "./context-update.ts";
-import { normalizePanelScreenshots } from "./panel-screenshots.ts";
+import { dateScreenshots } from "./screenshot-selection.ts";
 import {
   clearSelectedTextOnWindowChange,
   mergeSelectedTextCapture,
-  normalizePanelSelectedTextSeed,
 } from "./selected-text-context.ts";
 import { findForegroundSourceSuggestion, findReplacement } from "./source-matching.ts";
 
@@ -43,7 +43,7 @@ const source = (sourceId: string, fields: Partial<PanelScreenshot> = {}): PanelS
 });
 
 describe("selected text", () => {
-  const selected = normalizePanelSelectedTextSeed(captureOf("kept"));
+  const selected = normalizeSelectedTextSeed(captureOf("kept"));
   const tab = createTab("a", 1, { selectedTextContext: selected, windowInfo: NOTES });
   const off = createTab("a", 1, { suppressedSelectedTextContext: selected });
 
@@ -75,23 +75,14 @@ describe("selected text", () => {
       selectedTextContext: null,
     });
   });
-
-  it.each([
-    { status: "empty" },
-    { available: false },
-    { text: "  " },
-    { sourceIdentity: " " },
-    { windowInfo: null },
-    { capturedAtMs: 0 },
-  ] as Partial<SelectedTextCapture>[])("is not accepted with %j", (changes) => {
-    expect(normalizePanelSelectedTextSeed(captureOf("text", changes))).toBeNull();
-  });
 });
 
 it("adds late context only to its own session, and replaces nothing", () => {
   const tab = createTab("a", 1, { sessionId: 4 });
   const update = {
     sessionId: 4,
+    selectedText: null,
+    contextSelection: { includeScreenshot: true },
     windowInfo: NOTES,
     initialScreenshots: [source("window:1", { dataUrl: PICTURE })],
   };
@@ -99,24 +90,12 @@ it("adds late context only to its own session, and replaces nothing", () => {
   const changes = applyPanelContextUpdate(tab, update);
   expect(changes).toMatchObject({ windowInfo: NOTES, screenshots: [{ sourceId: "window:1" }] });
 
-  const screenshots = normalizePanelScreenshots([source("window:2", { dataUrl: PICTURE })]);
+  const screenshots = dateScreenshots([source("window:2", { dataUrl: PICTURE })]);
   const busy = { ...tab, screenshots, windowInfo: windowInfo({ hwnd: "99" }) };
   expect(applyPanelContextUpdate(busy, update)).toMatchObject({
     windowInfo: { hwnd: "99" },
     screenshots,
   });
-});
-
-it("keeps six different pictures", () => {
-  const entries = Array.from({ length: 8 }, (_, n) => source(`window:${n}`, { dataUrl: PICTURE }));
-  const [first] = entries;
-  const kept = normalizePanelScreenshots([first, first, source("window:x"), null, ...entries]);
-  expect(kept.map(({ sourceId }) => sourceId)).toEqual(
-    [0, 1, 2, 3, 4, 5].map((n) => `window:${n}`),
-  );
-  expect(normalizePanelScreenshots([{ dataUrl: PICTURE, sourceId: "screen:1" }])).toMatchObject([
-    { type: "window", name: "Screenshot" },
-  ]);
 });
 
 describe("the source of the window in front", () => {
@@ -148,14 +127,14 @@ it("lets no other window stand in for one that was closed", () => {
 });
 
 it("sums up what went with a question", () => {
-  const pictures = normalizePanelScreenshots(
+  const pictures = dateScreenshots(
     [
       source("1", { appName: "Maps" }),
       source("2", { type: "screen" }),
       source("3", { hwnd: "3" }),
     ].map((entry) => ({ ...entry, dataUrl: PICTURE })),
   );
-  const text = normalizePanelSelectedTextSeed(captureOf("text"));
+  const text = normalizeSelectedTextSeed(captureOf("text"));
   const line = (count: number, selected = false) => {
     const context = {
       screenshots: pictures.slice(0, count),

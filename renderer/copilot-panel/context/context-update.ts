@@ -1,7 +1,6 @@
 import type { PanelContextUpdate } from "../../../src/shared/copilot/panel-messages.ts";
-import { normalizePanelSessionId } from "../../../src/shared/copilot/panel-vocabulary.ts";
 import type { TabFields } from "../tabs/copilot-panel-tab.ts";
-import { normalizePanelScreenshots } from "./panel-screenshots.ts";
+import { dateScreenshots } from "./screenshot-selection.ts";
 import { mergeSelectedTextCapture } from "./selected-text-context.ts";
 
 /**
@@ -10,26 +9,21 @@ import { mergeSelectedTextCapture } from "./selected-text-context.ts";
  */
 export function applyPanelContextUpdate(
   tab: TabFields,
-  update: Partial<PanelContextUpdate>,
+  update: PanelContextUpdate,
 ): Partial<TabFields> | null {
-  const sessionId = normalizePanelSessionId(update.sessionId);
-  if (sessionId === 0 || sessionId !== tab.sessionId) return null;
-  const screenshots = normalizePanelScreenshots(update.initialScreenshots);
+  if (update.sessionId !== tab.sessionId) return null;
+  const screenshots = dateScreenshots(update.initialScreenshots);
   const text = mergeSelectedTextCapture(tab, update.selectedText);
   const { historySeed } = tab;
   return {
     ...text,
     windowInfo:
-      text.windowInfo ??
-      tab.selectedTextContext?.windowInfo ??
-      tab.windowInfo ??
-      update.windowInfo ??
-      null,
+      text.windowInfo ?? tab.selectedTextContext?.windowInfo ?? tab.windowInfo ?? update.windowInfo,
     screenshots: tab.screenshots.length > 0 ? tab.screenshots : screenshots,
     defaultScreenshots: tab.defaultScreenshots.length > 0 ? tab.defaultScreenshots : screenshots,
     historySeed: historySeed && {
       ...historySeed,
-      windowInfo: historySeed.windowInfo ?? update.windowInfo ?? null,
+      windowInfo: historySeed.windowInfo ?? update.windowInfo,
       screenshotDataUrl: historySeed.screenshotDataUrl ?? screenshots[0]?.dataUrl ?? null,
     },
   };

@@ -24,13 +24,14 @@ const { getState, setState, getInitialState } = useCopilotPanelStore;
 /** The windows on the desk, each with its picture; null for one that can't be captured. */
 let desk: Record<string, { title: string; picture: string | null }>;
 let captureDesktopSourceThumbnail: ReturnType<typeof vi.fn>;
+const getDesktopSources = vi.fn(async () => listDesk());
 
 function listDesk(): DesktopSource[] {
-  return Object.entries(desk).map(([id, { title }]) => ({
+  return Object.entries(desk).map(([id, { title, picture }]) => ({
     id,
     name: `${title} - Editor`,
     displayId: "",
-    thumbnailDataUrl: null,
+    thumbnailDataUrl: picture,
     hwnd: id.split(":")[1] ?? null,
     appName: "Editor",
     windowTitle: title,
@@ -61,7 +62,7 @@ beforeEach(async () => {
   };
   captureDesktopSourceThumbnail = vi.fn(takePicture);
   vi.stubGlobal("api", {
-    getDesktopSources: async () => listDesk(),
+    getDesktopSources,
     captureDesktopSourceThumbnail,
   });
   createSessionTab(1);
@@ -131,24 +132,19 @@ it("gives a hotkey's screenshot the id of its window", async () => {
   expect(pictures()).toEqual(["window:1:0=H"]);
 });
 
-it("tries three windows at a time while the picker is open, and forgets them when it closes", async () => {
-  for (const id of [4, 5, 6, 7]) desk[`window:${id}:0`] = { title: `${id}`, picture: "P" };
-  const waiting: (() => void)[] = [];
-  captureDesktopSourceThumbnail.mockImplementation(async (request) => {
-    await new Promise<void>((resolve) => waiting.push(resolve));
-    return takePicture(request);
-  });
-  const opening = onPickerOpen();
-  await vi.waitFor(() => expect(waiting).toHaveLength(3));
-  waiting.shift()?.();
-  await vi.waitFor(() => expect(waiting).toHaveLength(3));
-  expect(getState().sourceValidationById).toMatchObject({
+it("finds out with one request what the picker can offer, and forgets it when that closes", async () => {
+  getDesktopSources.mockClear();
+  await onPickerOpen();
+  expect(getState().sourceValidationById).toEqual({
     "window:1:0": "valid",
-    "window:2:0": "probing",
+    "window:2:0": "valid",
+    "window:3:0": "invalid",
   });
+  expect(getDesktopSources).toHaveBeenCalledTimes(2);
+  expect(captureDesktopSourceThumbnail).not.toHaveBeenCalled();
+
+  const opening = onPickerOpen();
   onPickerClose();
-  for (const settle of waiting) settle();
   await opening;
   expect(getState().sourceValidationById).toEqual({});
-  expect(captureDesktopSourceThumbnail).toHaveBeenCalledTimes(4);
 });

@@ -1,10 +1,9 @@
 import type { ThumbnailSize } from "../../../src/shared/copilot/desktop-sources.ts";
 import type { PanelScreenshot } from "../../../src/shared/copilot/panel-messages.ts";
+import { isImageDataUrl, MAX_SCREENSHOTS } from "../../../src/shared/copilot/panel-payloads.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
-import { trimmed } from "../../../src/shared/trimmed.ts";
 import { patch, patchTab, useCopilotPanelStore } from "../tabs/copilot-panel-store.ts";
 import type { CapturedScreenshot, CopilotPanelTab } from "../tabs/copilot-panel-tab.ts";
-import { isImageDataUrl, MAX_SCREENSHOTS } from "./panel-screenshots.ts";
 import {
   getScreenshotDisplayName,
   NO_CAPTURE_ERROR,
@@ -20,6 +19,10 @@ const { getState } = useCopilotPanelStore;
 const SCREENSHOT_SIZE: ThumbnailSize = { width: 1280, height: 720 };
 const ADD_FAILURE = "This source could not be captured.";
 const REFRESH_FAILURE = "This screenshot could not be refreshed.";
+
+/** Those that come with a session were taken just now. */
+export const dateScreenshots = (screenshots: readonly PanelScreenshot[]): CapturedScreenshot[] =>
+  screenshots.map((screenshot) => ({ ...screenshot, capturedAtMs: Date.now() }));
 
 /** One capture or refresh at a time. */
 export const isCapturing = (
@@ -39,8 +42,13 @@ async function capture(entry: PanelScreenshot) {
     sourceId,
     thumbnailSize: SCREENSHOT_SIZE,
   });
-  const dataUrl = isImageDataUrl(answer.thumbnailDataUrl) ? trimmed(answer.thumbnailDataUrl) : "";
-  return { entry, dataUrl, message: trimmed(answer.message), reason: answer.reason };
+  const { thumbnailDataUrl, message, reason } = answer;
+  return {
+    entry,
+    dataUrl: isImageDataUrl(thumbnailDataUrl) ? thumbnailDataUrl : "",
+    message,
+    reason,
+  };
 }
 
 /** A window that was closed and opened again has another id: it is looked up once more. */

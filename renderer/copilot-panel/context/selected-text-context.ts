@@ -1,8 +1,8 @@
 import type { SelectedTextSeed } from "../../../src/shared/copilot/panel-messages.ts";
+import { normalizeSelectedTextSeed } from "../../../src/shared/copilot/panel-payloads.ts";
 import { buildStableWindowIdentity } from "../../../src/shared/copilot/window-identity.ts";
 import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
 import type { SelectedTextCapture } from "../../../src/shared/native/selected-text-capture.ts";
-import { trimmed } from "../../../src/shared/trimmed.ts";
 import type { TabFields } from "../tabs/copilot-panel-tab.ts";
 
 // Selected text belongs to the window it was selected in. What the user took off stays off, until
@@ -16,27 +16,6 @@ type AnyCapture = SelectedTextCapture | SelectedTextSeed;
 
 const NO_TEXT = { selectedTextContext: null, suppressedSelectedTextContext: null };
 
-/** Null for a capture that names no text or not where it came from. */
-export function normalizePanelSelectedTextSeed(
-  capture: AnyCapture | null | undefined,
-): SelectedTextSeed | null {
-  if (capture?.status !== "ok" || ("available" in capture && capture.available === false)) {
-    return null;
-  }
-  const { text, windowInfo, capturedAtMs, method, truncated } = capture;
-  const sourceIdentity = trimmed(capture.sourceIdentity);
-  if (!trimmed(text) || !sourceIdentity || !windowInfo || !(capturedAtMs > 0)) return null;
-  return {
-    text,
-    status: "ok",
-    method: trimmed(method) || "unknown",
-    sourceIdentity,
-    windowInfo,
-    truncated: truncated === true,
-    capturedAtMs: Math.round(capturedAtMs),
-  };
-}
-
 export function mergeSelectedTextCapture(
   tab: TextFields,
   capture: AnyCapture | null | undefined,
@@ -47,11 +26,12 @@ export function mergeSelectedTextCapture(
   const newWindow = windowInfo ? { windowInfo } : {};
   if (status === "source_changed" || status === "empty") return { ...newWindow, ...NO_TEXT };
   if (status === "unsupported" || status === "error") {
-    const identity = trimmed(capture.sourceIdentity);
-    const isKnown = [selected, suppressed].some((text) => text?.sourceIdentity === identity);
+    const isKnown = [selected, suppressed].some(
+      (text) => text?.sourceIdentity === capture.sourceIdentity,
+    );
     return isKnown ? newWindow : { ...newWindow, ...NO_TEXT };
   }
-  const seed = normalizePanelSelectedTextSeed(capture);
+  const seed = normalizeSelectedTextSeed(capture);
   if (!seed) return {};
   if (selected && selected.capturedAtMs > seed.capturedAtMs) {
     return { windowInfo: selected.windowInfo };

@@ -1,10 +1,5 @@
 import { useEffect } from "react";
 import type { PanelLlmDelta, PanelLlmResult } from "../../../src/shared/copilot/panel-messages.ts";
-import {
-  normalizeCopilotOutputType,
-  normalizeCopilotTransport,
-  normalizePanelSessionId,
-} from "../../../src/shared/copilot/panel-vocabulary.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import {
   findSessionTabId,
@@ -41,24 +36,24 @@ function patchAnswered(sessionId: number, changes: Partial<TabFields>): void {
 }
 
 function receiveDelta(delta: PanelLlmDelta): void {
-  const sessionId = normalizePanelSessionId(delta.sessionId);
+  const { sessionId, text, transport } = delta;
   const tab = getState().tabsById[findTabId(sessionId)];
-  if (!tab || (delta.text === "" && tab.tabId !== getState().activeTabId)) return;
+  if (!tab || (text === "" && tab.tabId !== getState().activeTabId)) return;
   patchAnswered(sessionId, {
-    conversationHistory: appendAnswerDelta(tab.conversationHistory, delta.text),
+    conversationHistory: appendAnswerDelta(tab.conversationHistory, text),
     isSubmitting: true,
     phase: "result",
-    transport: normalizeCopilotTransport(delta.transport),
+    transport,
     streamState: "streaming",
   });
 }
 
 function receiveResult(result: PanelLlmResult): void {
-  const sessionId = normalizePanelSessionId(result.sessionId);
+  const { sessionId, outputType, content, transport } = result;
   const tabId = findTabId(sessionId);
   const tab = getState().tabsById[tabId];
   const { activeTabId, sessionId: activeSessionId } = getState();
-  const resultContentLength = result.content.length;
+  const resultContentLength = content.length;
   if (!tab) {
     const reason = "missing-session-tab";
     const details = { reason, sessionId, activeSessionId, resultContentLength };
@@ -67,8 +62,8 @@ function receiveResult(result: PanelLlmResult): void {
   }
   const answer: AnswerTurn = {
     role: "assistant",
-    outputType: normalizeCopilotOutputType(result.outputType),
-    content: result.content,
+    outputType,
+    content,
     errorMessage: result.success ? null : result.errorMessage || "Unknown error",
   };
   const conversationHistory = applyFinalAnswer(tab.conversationHistory, answer);
@@ -76,7 +71,7 @@ function receiveResult(result: PanelLlmResult): void {
     conversationHistory,
     isSubmitting: false,
     phase: "result",
-    transport: normalizeCopilotTransport(result.transport),
+    transport,
     streamState: "idle",
     ...(result.success ? {} : takeBackQuestion(tab)),
   });
@@ -84,7 +79,7 @@ function receiveResult(result: PanelLlmResult): void {
     sessionId,
     activeSessionId,
     tabId,
-    outputType: answer.outputType,
+    outputType,
     success: result.success,
     beforeContentLength: latestAnswerLength(tab.conversationHistory),
     resultContentLength,

@@ -5,6 +5,7 @@ import type {
   PanelLlmDelta,
   PanelLlmResult,
 } from "../../../src/shared/copilot/panel-messages.ts";
+import { buildPanelInitPayload } from "../../../src/shared/copilot/panel-payloads.ts";
 import type { OperationResult } from "../../../src/shared/ipc/operation-result.ts";
 import { isBoundedValue, RICH_MEDIA_VALUE_LIMITS } from "../../../src/shared/ipc/value-limits.ts";
 import { receiveSessions } from "../session-intake.ts";
@@ -32,7 +33,8 @@ function playController() {
   let sessions = 0;
   const open = (payload: Partial<PanelInitPayload>) => {
     sessions += 1;
-    listeners.onPanelNewSession?.({ ...payload, sessionId: sessions });
+    const session = buildPanelInitPayload(payload, "tab");
+    listeners.onPanelNewSession?.({ ...session, sessionId: sessions });
     return sessions;
   };
   const api = {

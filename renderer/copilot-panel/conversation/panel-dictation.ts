@@ -3,7 +3,6 @@ import type {
   PanelInitPayload,
   PanelTranscriptionDone,
 } from "../../../src/shared/copilot/panel-messages.ts";
-import { normalizePanelSessionId } from "../../../src/shared/copilot/panel-vocabulary.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { OverlayPayload } from "../../../src/shared/overlay/overlay-payload.ts";
 import { trimmed } from "../../../src/shared/trimmed.ts";
@@ -56,7 +55,7 @@ function appendDictatedText(existing: string, addition: string): string {
 
 function findTarget(done: PanelTranscriptionDone) {
   const { activeTabId, tabsById } = useCopilotPanelStore.getState();
-  const ofSession = findSessionTabId(normalizePanelSessionId(done.sessionId));
+  const ofSession = findSessionTabId(done.sessionId ?? 0);
   return tabsById[dictationTabId] ?? tabsById[ofSession] ?? tabsById[activeTabId];
 }
 

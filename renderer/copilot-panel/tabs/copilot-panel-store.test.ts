@@ -121,6 +121,35 @@ it("reads what is left of a damaged file", () => {
   expect(tabsById.a).toMatchObject({ conversationHistory: [], screenshots: [] });
 });
 
+it("reads a conversation without the turns and summaries that are damaged", () => {
+  const answer = { role: "assistant", outputType: "paste", content: "So.", errorMessage: null };
+  const question = { role: "user", text: "Why?" };
+  const old = {
+    tabId: "old",
+    phase: "result",
+    conversationHistory: [{ ...question, contextSummary: {} }, null, { role: "user" }, answer],
+  };
+  hydrateTabs({ activeTabId: "old", tabOrder: ["old"], tabsById: { old } });
+  expect(getState().conversationHistory).toEqual([question, answer]);
+});
+
+it.each([
+  ["result", { followupInput: "" }, { followupInput: "And then?" }],
+  ["result", { followupInput: "Or" }, { followupInput: "And then?\n\nOr" }],
+  ["review", { transcriptInput: "And then?" }, { transcriptInput: "And then?" }],
+])("gives back a question that waited when the application ended: %s %j", (phase, input, given) => {
+  const conversationHistory = [
+    { role: "user", text: "Why?" },
+    { role: "assistant", outputType: "paste", content: "So.", errorMessage: null },
+  ];
+  const waiting = { role: "user", text: "And then?" };
+  const old = { tabId: "old", phase, ...input };
+  const turns = [...conversationHistory, waiting];
+  const tabsById = { old: { ...old, conversationHistory: turns } };
+  hydrateTabs({ activeTabId: "old", tabOrder: ["old"], tabsById });
+  expect(getState()).toMatchObject({ ...given, conversationHistory });
+});
+
 it("saves a burst of changes once, and nothing before the stored chats are read", async () => {
   const saved: unknown[] = [];
   const { promise: stored, resolve: answer } = Promise.withResolvers<unknown>();

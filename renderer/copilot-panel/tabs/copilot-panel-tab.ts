@@ -52,7 +52,7 @@ export type TabFields = {
   sourceCaptureErrorMessage: string;
   /** Grows whenever the picker opens or closes; verdicts of an older number are dropped. */
   pickerValidationSessionId: number;
-  sourceValidationById: Record<string, "probing" | "valid" | "invalid">;
+  sourceValidationById: Record<string, "valid" | "invalid">;
   /** What the history will say of a question that began outside the panel. */
   historySeed: CopilotHistorySeed | null;
   conversationHistory: ConversationTurn[];

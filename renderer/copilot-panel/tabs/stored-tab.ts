@@ -1,3 +1,4 @@
+import { normalizeCopilotOutputType } from "../../../src/shared/copilot/panel-vocabulary.ts";
 import type {
   CopilotPanelTabsSnapshot,
   StoredCopilotTab,
@@ -5,6 +6,7 @@ import type {
 import { fieldsOf, isFiniteNumber, isRecord } from "../../../src/shared/value-kinds.ts";
 import {
   type ConversationTurn,
+  type CopilotContextSummary,
   type CopilotPanelTab,
   createTab,
   EMPTY_TAB_FIELDS,
@@ -44,15 +46,47 @@ function withoutWhatEnds<Tab extends TabFields>(tab: Tab): Tab {
   };
 }
 
-const isTurn = (value: unknown): value is ConversationTurn =>
-  isRecord(value) && typeof (value.role === "user" ? value.text : value.content) === "string";
+function isSummary(value: unknown): value is CopilotContextSummary {
+  const { screenshots } = fieldsOf(value);
+  return Array.isArray(screenshots) && screenshots.every(isRecord);
+}
+
+/** Nothing for what is no turn. */
+function readTurn(value: unknown): ConversationTurn[] {
+  const { role, text, contextSummary, content, outputType, errorMessage } = fieldsOf(value);
+  if (role === "user" && typeof text === "string") {
+    return [{ role, text, ...(isSummary(contextSummary) ? { contextSummary } : {}) }];
+  }
+  if (role !== "assistant" || typeof content !== "string") return [];
+  return [
+    {
+      role,
+      outputType: normalizeCopilotOutputType(outputType),
+      content,
+      errorMessage: typeof errorMessage === "string" ? errorMessage : null,
+    },
+  ];
+}
 
 /** A file may have been damaged or edited; what doesn't fit would break the views. */
 function fits(name: keyof TabFields, value: unknown): boolean {
   const empty = EMPTY_TAB_FIELDS[name];
-  if (name === "conversationHistory") return Array.isArray(value) && value.every(isTurn);
+  if (name === "phase") return value === "review" || value === "result";
   if (Array.isArray(empty)) return Array.isArray(value);
   return typeof empty === "object" ? isRecord(value) : typeof value === typeof empty;
+}
+
+/** A question that was on its way when the application ended is asked again, or not, by its user. */
+function withOpenQuestionInInput<Tab extends TabFields>(tab: Tab): Tab {
+  const open = tab.conversationHistory.at(-1);
+  if (open?.role !== "user") return tab;
+  const input = tab.phase === "result" ? "followupInput" : "transcriptInput";
+  const others = [tab[input]].filter((text) => text.trim() && text.trim() !== open.text);
+  return {
+    ...tab,
+    conversationHistory: tab.conversationHistory.slice(0, -1),
+    [input]: [open.text, ...others].join("\n\n"),
+  };
 }
 
 /** Null for what is no conversation. */
@@ -62,10 +96,11 @@ function restorePersistedTab(stored: unknown): CopilotPanelTab | null {
   const known: Partial<TabFields> = Object.fromEntries(
     TAB_FIELD_NAMES.filter((name) => fits(name, stored[name])).map((name) => [name, stored[name]]),
   );
+  known.conversationHistory = (known.conversationHistory ?? []).flatMap(readTurn);
   const now = Date.now();
   const created = createTab(typeof tabId === "string" && tabId ? tabId : createTabId(), now, known);
   const tab: CopilotPanelTab = {
-    ...withoutWhatEnds(created),
+    ...withOpenQuestionInInput(withoutWhatEnds(created)),
     title: typeof title === "string" && title ? title : created.title,
     createdAt: isFiniteNumber(createdAt) ? createdAt : now,
     updatedAt: isFiniteNumber(updatedAt) ? updatedAt : now,

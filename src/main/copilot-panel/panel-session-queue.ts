@@ -1,50 +1,39 @@
-import { normalizePanelSessionId } from "../../shared/copilot/panel-vocabulary.ts";
+import type {
+  PanelLlmDelta,
+  PanelLlmResult,
+  PanelTranscriptionDone,
+} from "../../shared/copilot/panel-messages.ts";
 
-type Fields = Record<string, unknown>;
+export interface PanelSessionPayloads {
+  "panel-llm-delta": PanelLlmDelta;
+  "panel-llm-result": PanelLlmResult;
+  "panel-transcription-done": PanelTranscriptionDone;
+}
+export type PanelSessionChannel = keyof PanelSessionPayloads;
 
-export type PanelSessionChannel =
-  "panel-llm-delta" | "panel-llm-result" | "panel-transcription-done";
-
-interface PanelSessionMessage {
-  sessionId: number;
-  channel: PanelSessionChannel;
-  payload: Fields;
+export interface PanelSessionMessage<Channel extends PanelSessionChannel = PanelSessionChannel> {
+  channel: Channel;
+  payload: PanelSessionPayloads[Channel];
 }
 
 /** Holds what a session is told until the page has a tab for it. */
 export function createPanelSessionMessageQueue() {
-  let messages: PanelSessionMessage[] = [];
-  const isOf = (sessionId: unknown) => {
-    const id = normalizePanelSessionId(sessionId);
-    return (message: PanelSessionMessage) => message.sessionId === id;
-  };
+  const waiting = new Map<number, PanelSessionMessage[]>();
   return {
-    enqueue(sessionId: unknown, channel: PanelSessionChannel, payload: Fields): boolean {
-      const id = normalizePanelSessionId(sessionId);
-      if (id === 0) return false;
+    enqueue(sessionId: number, message: PanelSessionMessage): void {
+      const earlier = waiting.get(sessionId) ?? [];
       // Only the newest result counts, and it comes after everything that led to it.
-      if (channel === "panel-llm-result") {
-        const isOld = isOf(id);
-        messages = messages.filter((message) => !(isOld(message) && message.channel === channel));
-      }
-      messages.push({ sessionId: id, channel, payload: { ...payload, sessionId: id } });
-      return true;
+      const isOvertaken = ({ channel }: PanelSessionMessage) =>
+        channel === "panel-llm-result" && channel === message.channel;
+      const kept = earlier.filter((other) => !isOvertaken(other));
+      waiting.set(sessionId, [...kept, message]);
     },
-    take(sessionId: unknown): PanelSessionMessage[] {
-      const isWanted = isOf(sessionId);
-      const taken = messages.filter(isWanted);
-      messages = messages.filter((message) => !isWanted(message));
+    take(sessionId: number): PanelSessionMessage[] {
+      const taken = waiting.get(sessionId) ?? [];
+      waiting.delete(sessionId);
       return taken;
     },
-    count: (sessionId: unknown) => messages.filter(isOf(sessionId)).length,
-    clear() {
-      messages = [];
-    },
+    count: (sessionId: number) => waiting.get(sessionId)?.length ?? 0,
+    clear: () => waiting.clear(),
   };
-}
-
-export function mergePanelSessionSnapshot(snapshot: Fields | null, payload: Fields): Fields | null {
-  const id = normalizePanelSessionId(snapshot?.sessionId);
-  if (id === 0 || id !== normalizePanelSessionId(payload?.sessionId)) return snapshot;
-  return { ...snapshot, ...payload };
 }

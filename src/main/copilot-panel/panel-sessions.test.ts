@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { CopilotTransport, PanelInitPayload } from "../../shared/copilot/panel-messages.ts";
+import { buildPanelInitPayload, completeAnswer } from "../../shared/copilot/panel-payloads.ts";
 
 vi.mock("electron", () => import("../surfaces/fake-shell.fixture.ts"));
 
@@ -18,6 +20,19 @@ async function openPanel() {
   } as never);
   return {
     ...panel,
+    show: (session: Partial<PanelInitPayload> = {}) =>
+      panel.showPanelWithData(buildPanelInitPayload(session, "hotkey")),
+    say: (sessionId: number, text: string) =>
+      panel.sendToPanelSession("panel-llm-delta", {
+        sessionId,
+        text,
+        transport: "batch",
+        streamState: "streaming",
+      }),
+    finish: (sessionId: number, content: string, transport: CopilotTransport = "batch") => {
+      const answer = completeAnswer({ outputType: "display", content });
+      panel.sendToPanelSession("panel-llm-result", { sessionId, transport, ...answer });
+    },
     sent,
     channels: () => sent.map(([channel]) => channel),
     ready: () => panel.setPanelReady(getPanelWindow()),
@@ -36,28 +51,25 @@ afterEach(() => vi.restoreAllMocks());
 
 it("keeps what a session is told until the page has a tab for it", async () => {
   const panel = await openPanel();
-  const sessionId = panel.showPanelWithData({ recordingAlreadyStarted: true });
-  panel.sendRecordingDoneToActivePanel({ content: "Why?" });
-  panel.sendToPanelSession("panel-llm-delta", { content: "Be" });
-  panel.sendToPanelSession("panel-llm-result", { content: "Old" });
-  panel.sendToPanelSession("panel-llm-delta", { content: "cause" });
-  panel.sendToPanelSession("panel-llm-result", { content: "Because" });
+  const sessionId = panel.show({ recordingAlreadyStarted: true });
+  panel.sendRecordingDoneToActivePanel({ transcript: "Why?" });
+  panel.say(sessionId, "Be");
+  panel.finish(sessionId, "Old");
+  panel.say(sessionId, "cause");
+  panel.finish(sessionId, "Because");
   expect(panel.channels().filter((channel) => channel !== "panel-focus-input")).toEqual([]);
   panel.ready();
   expect(panel.channels()).toEqual(["panel-new-session"]);
   expect(panel.apply(sessionId)).toBe(true);
   const messages = panel.sent.slice(1).filter(([channel]) => channel !== "panel-focus-input");
-  expect(messages.map(([, payload]) => payload.content)).toEqual([
-    "Why?",
-    "Be",
-    "cause",
-    "Because",
-  ]);
+  expect(
+    messages.map(([, { transcript, text, content }]) => transcript ?? text ?? content),
+  ).toEqual(["Why?", "Be", "cause", "Because"]);
 });
 
 it("shows a session whose page is lost before it was seen, once the next page has it", async () => {
   const panel = await openPanel();
-  const sessionId = panel.showPanelWithData({ deferPanelFocus: true });
+  const sessionId = panel.show({ deferPanelFocus: true });
   panel.ready();
   panel.window().webContents.loseProcess("crashed");
   expect(panel.apply(sessionId)).toBe(false);
@@ -67,24 +79,31 @@ it("shows a session whose page is lost before it was seen, once the next page ha
   expect(panel.window().visible).toBe(true);
 });
 
-it("ignores the confirmation of a session that was overtaken", async () => {
+it("loses no answer to a session that opens before the page has confirmed the last", async () => {
   const panel = await openPanel();
-  const first = panel.showPanelWithData({});
-  const second = panel.showPanelWithData({});
+  const first = panel.show();
+  panel.finish(first, "Because");
+  const second = panel.show();
   panel.ready();
+  const third = panel.show();
+  expect([third, second, first].map(panel.apply)).toEqual([true, true, true]);
   expect(panel.apply(first)).toBe(false);
-  expect(panel.apply(second)).toBe(true);
+  expect(panel.sent.map(([channel, { sessionId }]) => [channel, sessionId])).toEqual([
+    ["panel-new-session", first],
+    ["panel-new-session", second],
+    ["panel-new-session", third],
+    ["panel-llm-result", first],
+  ]);
 });
 
 it("hands the conversation to a reloaded page, and leaves a hidden panel hidden", async () => {
   const panel = await openPanel();
   const spoken = { transcriptCleaned: "Why?" };
-  const sessionId = panel.showPanelWithData({ deferPanelFocus: true, ...spoken });
+  const sessionId = panel.show({ deferPanelFocus: true, ...spoken });
   panel.ready();
   panel.apply(sessionId);
   expect(panel.window().visible).toBe(true);
-  const typed = { transport: "request" };
-  panel.sendToPanelSession("panel-llm-result", { content: "Because", ...typed });
+  panel.finish(sessionId, "Because", "request");
   panel.hidePanelWindow();
   panel.window().webContents.emit("did-start-loading");
   panel.ready();
@@ -102,8 +121,8 @@ it("hands the conversation to a reloaded page, and leaves a hidden panel hidden"
 
 it("leaves a panel in sight where the user has put it, and brings a hidden one to its corner", async () => {
   const panel = await openPanel();
-  const open = () => panel.apply(panel.showPanelWithData({ deferPanelFocus: true }));
-  panel.showPanelWithData({});
+  const open = () => panel.apply(panel.show({ deferPanelFocus: true }));
+  panel.show();
   panel.ready();
   const corner = panel.window().getBounds();
   expect(open()).toBe(true);

@@ -1,12 +1,20 @@
 import type { BrowserWindow } from "electron";
-import type { PanelContextUpdate, PanelInitPayload } from "../../shared/copilot/panel-messages.ts";
-import { normalizePanelSessionId } from "../../shared/copilot/panel-vocabulary.ts";
+import type {
+  PanelContextUpdate,
+  PanelInitPayload,
+  PanelLlmResult,
+  PanelSessionRequest,
+  PanelTranscriptionDone,
+} from "../../shared/copilot/panel-messages.ts";
 import type { EventChannelName, PayloadOf } from "../../shared/ipc/contract.ts";
-import { fieldsOf } from "../../shared/value-kinds.ts";
 import { isPageReady, onPageLost, reportPageReady } from "../surfaces/page-presence.ts";
 import { getRendererSupervisor } from "../surfaces/surface-recovery.ts";
 import { isLiveWindow, sendToSurface, windowState } from "../surfaces/window-state.ts";
-import { mergePanelSessionSnapshot, type PanelSessionChannel } from "./panel-session-queue.ts";
+import type {
+  PanelSessionChannel,
+  PanelSessionMessage,
+  PanelSessionPayloads,
+} from "./panel-session-queue.ts";
 import { panelState } from "./panel-state.ts";
 import {
   activatePanelWindowWithFocusLease,
@@ -20,23 +28,15 @@ import {
 // "panel-ready", its messages wait for "panel-session-applied", and after a reload the active session
 // is handed over again.
 
-type Fields = Record<string, unknown>;
-
-const lengthOf = (value: unknown): number => (typeof value === "string" ? value.length : 0);
-
 /** Lengths, never texts: these are the user's questions and the answers to them. */
-function summarize(payload: unknown): object {
-  const fields = fieldsOf(payload);
-  const { origin, transport, outputType, streamState, deferPanelFocus } = fields;
+function summarizeSession(session: PanelSessionRequest): object {
+  const { origin, transport, deferPanelFocus, transcript, transcriptCleaned } = session;
   return {
     origin,
     transport,
-    outputType,
-    streamState,
     deferPanelFocus,
-    contentLength: lengthOf(fields.content),
-    transcriptLength: lengthOf(fields.transcriptCleaned) || lengthOf(fields.transcript),
-    hasInitialAnswer: Boolean(fields.initialAssistantTurn),
+    transcriptLength: (transcriptCleaned || transcript)?.length ?? 0,
+    hasInitialAnswer: Boolean(session.initialAssistantTurn),
   };
 }
 
@@ -45,7 +45,7 @@ function logPanelDiagnostic(event: string, details: object = {}): void {
   console.warn(
     `[copilot-panel-diagnostic] ${event}`,
     JSON.stringify({
-      pendingSessionId: normalizePanelSessionId(panelState.pendingData?.sessionId),
+      unconfirmedSessionIds: [...panelState.unconfirmed.keys()],
       assignedSessionId: panelState.assignedSessionId,
       appliedSessionId: panelState.windowSessionId,
       ...details,
@@ -69,38 +69,24 @@ export function ensurePanelWindowWarm(reason: string): BrowserWindow {
 }
 
 /** Opens a new panel session and answers its id. */
-export function showPanelWithData(initData: unknown): number {
+export function showPanelWithData(initData: PanelInitPayload): number {
   panelState.sessionSequence += 1;
   const sessionId = panelState.sessionSequence;
-  const data = { ...fieldsOf(initData), sessionId };
+  const session = { ...initData, sessionId };
   panelState.assignedSessionId = sessionId;
-  panelState.shouldDeferFocus = fieldsOf(initData).deferPanelFocus === true;
   panelState.shouldRestoreHidden = false;
-  panelState.pendingData = data;
-  panelState.snapshot = { ...data };
-  logPanelDiagnostic("showPanelWithData", summarize(data));
+  panelState.unconfirmed.set(sessionId, session);
+  panelState.snapshot = { ...session };
+  logPanelDiagnostic("showPanelWithData", summarizeSession(session));
   ensurePanelWindowWarm("show-panel-with-data");
-  if (isPageReady("copilot-panel")) dispatchPendingPanelSession();
+  if (isPageReady("copilot-panel")) dispatchPanelSession(session);
   return sessionId;
 }
 
-function consumePendingChatData(): Fields | null {
-  const data = panelState.pendingData;
-  panelState.pendingData = null;
-  return data;
-}
-
-function dispatchPendingPanelSession(): void {
-  const window = getPanelWindow();
-  const data = window && consumePendingChatData();
-  if (!data) {
-    const reason = window ? "missing-pending-data" : "missing-panel-window";
-    logPanelDiagnostic("dispatchPendingPanelSession skipped", { reason });
-    return;
-  }
-  positionPanelWindow(window);
-  logPanelDiagnostic("dispatchPendingPanelSession send", summarize(data));
-  sendToSurface("copilot-panel", "panel-new-session", data as PanelInitPayload);
+function dispatchPanelSession(session: PanelInitPayload): void {
+  positionPanelWindow(getPanelWindow());
+  logPanelDiagnostic("dispatchPendingPanelSession send", summarizeSession(session));
+  sendToSurface("copilot-panel", "panel-new-session", session);
 }
 
 export function setPanelReady(window: BrowserWindow | null): void {
@@ -111,8 +97,8 @@ export function setPanelReady(window: BrowserWindow | null): void {
   }
   reportPageReady("copilot-panel");
   getRendererSupervisor("copilot-panel").markStable();
-  logPanelDiagnostic("panel-ready accepted", { warm: panelState.pendingData === null });
-  dispatchPendingPanelSession();
+  logPanelDiagnostic("panel-ready accepted", { warm: panelState.unconfirmed.size === 0 });
+  for (const session of panelState.unconfirmed.values()) dispatchPanelSession(session);
 }
 
 onPageLost("copilot-panel", () => {
@@ -123,45 +109,42 @@ onPageLost("copilot-panel", () => {
 /** A fresh page has no tabs: it gets the active session once more, under the same id. */
 function handOverActiveSessionAgain(): void {
   const { snapshot } = panelState;
-  const sessionId = normalizePanelSessionId(snapshot?.sessionId);
-  const wasPresented = panelState.appliedSessionIds.has(sessionId);
+  const wasPresented = snapshot !== null && panelState.appliedSessionIds.has(snapshot.sessionId);
   panelState.forgetAppliedSessions();
-  if (panelState.pendingData || !snapshot) return;
-  panelState.pendingData = { ...snapshot };
-  panelState.assignedSessionId = sessionId || panelState.assignedSessionId;
-  // A session that the user has not seen yet is still to be shown.
-  if (wasPresented) panelState.shouldRestoreHidden = !getPanelWindow()?.isVisible();
+  // A session that the user has not seen yet waits already, and is still to be shown.
+  if (!wasPresented) return;
+  panelState.unconfirmed.set(snapshot.sessionId, { ...snapshot });
+  panelState.shouldRestoreHidden = !getPanelWindow()?.isVisible();
 }
 
-export function markPanelSessionApplied(window: BrowserWindow | null, sessionId: unknown): boolean {
-  const id = normalizePanelSessionId(sessionId);
-  const refusal = findRefusal(window, id);
+export function markPanelSessionApplied(window: BrowserWindow | null, sessionId: number): boolean {
+  const refusal = findRefusal(window, sessionId);
   if (refusal || !window) {
-    logPanelDiagnostic("panel-session-applied ignored", { sessionId: id, reason: refusal });
+    logPanelDiagnostic("panel-session-applied ignored", { sessionId, reason: refusal });
     return false;
   }
-  panelState.windowSessionId = id;
-  panelState.appliedSessionIds.add(id);
-  logPanelDiagnostic("panel-session-applied accepted", { sessionId: id });
-  positionPanelWindow(window);
-  window.setAlwaysOnTop(true);
-  presentPanel(window);
-  flushPanelSession(id);
+  panelState.unconfirmed.delete(sessionId);
+  panelState.windowSessionId = sessionId;
+  panelState.appliedSessionIds.add(sessionId);
+  logPanelDiagnostic("panel-session-applied accepted", { sessionId });
+  if (sessionId === panelState.assignedSessionId) presentPanel(window);
+  flushPanelSession(sessionId);
   return true;
 }
 
 function findRefusal(window: BrowserWindow | null, sessionId: number): string {
-  if (sessionId === 0) return "invalid-session";
-  if (sessionId !== panelState.assignedSessionId) return "stale-session";
-  // It waits for the next page, so this word comes from the one that is being replaced.
-  if (sessionId === panelState.pendingData?.sessionId) return "stale-session";
+  if (!panelState.unconfirmed.has(sessionId)) return "stale-session";
   if (window !== windowState.windows["copilot-panel"]) return "stale-window";
-  return isLiveWindow(window) ? "" : "destroyed-window";
+  if (!isLiveWindow(window)) return "destroyed-window";
+  // It waits for the next page, so this word comes from the one that is being replaced.
+  return isPageReady("copilot-panel") ? "" : "stale-page";
 }
 
 function presentPanel(window: BrowserWindow): void {
+  positionPanelWindow(window);
+  window.setAlwaysOnTop(true);
   if (panelState.shouldRestoreHidden) return;
-  if (panelState.shouldDeferFocus) {
+  if (panelState.snapshot?.deferPanelFocus) {
     logPanelDiagnostic("panel-session-applied showInactive");
     window.showInactive();
     return;
@@ -170,7 +153,6 @@ function presentPanel(window: BrowserWindow): void {
 }
 
 function flushPanelSession(sessionId: number): void {
-  if (!getPanelWindow()) return;
   const messages = panelState.queue.take(sessionId);
   if (messages.length === 0) return;
   logPanelDiagnostic("flushing panel session messages", {
@@ -178,43 +160,47 @@ function flushPanelSession(sessionId: number): void {
     count: messages.length,
     channels: messages.map(({ channel }) => channel),
   });
-  for (const { channel, payload } of messages) sendToSurface("copilot-panel", channel, payload);
+  for (const message of messages) deliver(message);
+}
+
+function deliver({ channel, payload }: PanelSessionMessage): void {
+  sendToSurface("copilot-panel", channel, payload);
 }
 
 /** Sends a message of a session, or keeps it until the page has confirmed the session. */
-export function sendToPanelSession(channel: PanelSessionChannel, payload: unknown): boolean {
-  const message = { ...fieldsOf(payload) };
-  const sessionId = normalizePanelSessionId(message.sessionId) || panelState.assignedSessionId;
+export function sendToPanelSession<Channel extends PanelSessionChannel>(
+  channel: Channel,
+  message: PanelSessionPayloads[Channel],
+): boolean {
+  const sessionId = message.sessionId || panelState.assignedSessionId;
+  const payload = { ...message, sessionId };
   const skip = (reason: string) => {
     logPanelDiagnostic("sendToPanelSession skipped", { channel, sessionId, reason });
     return false;
   };
   if (sessionId === 0) return skip("missing-session");
-  message.sessionId = sessionId;
-  if (channel === "panel-llm-result" && message.success !== false) rememberAnswer(message);
+  if (channel === "panel-llm-result") rememberAnswer(payload as PanelLlmResult);
   if (!panelState.appliedSessionIds.has(sessionId)) {
-    panelState.queue.enqueue(sessionId, channel, message);
+    panelState.queue.enqueue(sessionId, { channel, payload });
     const queued = panelState.queue.count(sessionId);
     logPanelDiagnostic("queued panel session message", { channel, sessionId, queued });
     return true;
   }
   if (!getPanelWindow()) return skip("missing-panel-window");
   if (channel !== "panel-llm-delta") {
-    logPanelDiagnostic("sendToPanelSession send", { channel, sessionId, ...summarize(message) });
+    logPanelDiagnostic("sendToPanelSession send", { channel, sessionId });
   }
-  sendToSurface("copilot-panel", channel, message);
+  deliver({ channel, payload });
   return true;
 }
 
 const NO_TRANSCRIPT = { transcript: "", transcriptRaw: "", transcriptCleaned: "" };
 
-function rememberAnswer(result: Fields): void {
+function rememberAnswer(result: PanelLlmResult): void {
   const { snapshot } = panelState;
-  if (!snapshot || normalizePanelSessionId(snapshot.sessionId) !== result.sessionId) return;
-  snapshot.initialAssistantTurn = {
-    outputType: result.outputType === "paste" ? "paste" : "display",
-    content: typeof result.content === "string" ? result.content : "",
-  };
+  if (!result.success || snapshot?.sessionId !== result.sessionId) return;
+  const { outputType, content } = result;
+  snapshot.initialAssistantTurn = { outputType, content };
   // The answer to a typed question must not come back below the spoken one that began the session.
   if (result.transport === "request") Object.assign(snapshot, NO_TRANSCRIPT);
 }
@@ -223,17 +209,17 @@ function rememberAnswer(result: Fields): void {
  * Hands a finished recording to the session that started it: its id, 0 when there is none, false
  * without a window.
  */
-export function sendRecordingDoneToActivePanel(payload: unknown): number | false {
+export function sendRecordingDoneToActivePanel(recording: PanelTranscriptionDone): number | false {
   const { snapshot } = panelState;
-  if (snapshot?.recordingAlreadyStarted !== true) return 0;
+  if (!snapshot?.recordingAlreadyStarted) return 0;
   if (!getPanelWindow()) return false;
-  const sessionId = normalizePanelSessionId(snapshot.sessionId) || panelState.assignedSessionId;
+  const { sessionId } = snapshot;
   snapshot.recordingAlreadyStarted = false;
   logPanelDiagnostic("recording-done routed to active panel session", {
     sessionId,
-    ...summarize(payload),
+    ...summarizeSession(recording),
   });
-  const message = { ...fieldsOf(payload), source: "copilot-panel", sessionId };
+  const message = { ...recording, source: "copilot-panel", sessionId };
   sendToPanelSession("panel-transcription-done", message);
   focusPanelWindow();
   return sessionId;
@@ -247,19 +233,15 @@ export function stopWaitingForRecording(sessionId: number): void {
   sendToPanelSession("panel-transcription-done", { sessionId, source: "copilot-panel" });
 }
 
-export function updatePanelSessionContext(payload: unknown): boolean {
-  const update = { ...fieldsOf(payload) };
-  const sessionId = normalizePanelSessionId(update.sessionId);
-  if (sessionId === 0) return false;
-  if (sessionId !== panelState.assignedSessionId) return true;
-  update.sessionId = sessionId;
-  panelState.snapshot = mergePanelSessionSnapshot(panelState.snapshot, update);
-  if (normalizePanelSessionId(panelState.pendingData?.sessionId) === sessionId) {
-    panelState.pendingData = { ...panelState.pendingData, ...update };
-    return true;
-  }
-  if (!getPanelWindow()) return false;
-  sendToSurface("copilot-panel", "panel-context-update", update as PanelContextUpdate);
+export function updatePanelSessionContext(update: PanelContextUpdate): boolean {
+  const { snapshot, unconfirmed } = panelState;
+  // The user is in another conversation by now.
+  if (snapshot?.sessionId !== update.sessionId) return false;
+  Object.assign(snapshot, update);
+  const waiting = unconfirmed.get(update.sessionId);
+  if (waiting) Object.assign(waiting, update);
+  // A page that is still to come gets it with the session.
+  if (isPageReady("copilot-panel")) sendToSurface("copilot-panel", "panel-context-update", update);
   return true;
 }
 

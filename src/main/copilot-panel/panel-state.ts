@@ -1,8 +1,7 @@
+import type { PanelInitPayload } from "../../shared/copilot/panel-messages.ts";
 import { createPanelSessionMessageQueue } from "./panel-session-queue.ts";
 
-type Fields = Record<string, unknown>;
-
-/** Which conversation the copilot panel shows, and what its page has confirmed of it. */
+/** Which conversations the copilot panel has, and what its page has confirmed of them. */
 export const panelState = {
   /** The last id handed out; never used twice. */
   sessionSequence: 0,
@@ -11,11 +10,10 @@ export const panelState = {
   /** The session that the page confirmed last; 0 for none since it loaded. */
   windowSessionId: 0,
   appliedSessionIds: new Set<number>(),
-  /** A session that still has to be sent to the page. */
-  pendingData: null as Fields | null,
+  /** Handed out, and not confirmed yet: the page gets each of them, in this order. */
+  unconfirmed: new Map<number, PanelInitPayload>(),
   /** The active session as a fresh page would need it. */
-  snapshot: null as Fields | null,
-  shouldDeferFocus: false,
+  snapshot: null as PanelInitPayload | null,
   shouldRestoreHidden: false,
   queue: createPanelSessionMessageQueue(),
 
@@ -26,7 +24,6 @@ export const panelState = {
   /** A session that still waits goes to the page of the next window. */
   forgetWindow() {
     panelState.forgetAppliedSessions();
-    panelState.shouldDeferFocus = false;
     panelState.shouldRestoreHidden = false;
     panelState.snapshot = null;
     panelState.queue.clear();

@@ -11,6 +11,12 @@ import type {
   CopilotBatchPanelStreamRequest,
   CopilotBatchPanelStreamResult,
 } from "../../shared/copilot/panel-messages.ts";
+import {
+  buildPanelInitPayload,
+  completeAnswer,
+  failAnswer,
+  getScreenshotDataUrls,
+} from "../../shared/copilot/panel-payloads.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import { toSafeByteBuffer } from "../../shared/ipc/safe-byte-buffer.ts";
 import { trimmed } from "../../shared/trimmed.ts";
@@ -24,7 +30,6 @@ import type { IpcRegistry } from "../ipc/registry.ts";
 import { whenPageLeaves } from "../surfaces/page-departure.ts";
 import { resolveCloudAddress } from "./cloud-address.ts";
 import { explainMissingAnswer, refuseFailedResponse } from "./cloud-refusal.ts";
-import { buildPanelInitPayload, getScreenshotDataUrls } from "./panel-payloads.ts";
 
 const COPILOT_BATCH_STREAM_TIMEOUT_MS = 180_000;
 const CANCELED_MESSAGE = "Copilot batch streaming was canceled or timed out.";
@@ -130,10 +135,9 @@ async function streamAnswer(
 ): Promise<CopilotBatchPanelStreamResult> {
   let sessionId = 0;
   let question = "";
-  const sendResult = (result: object) => {
-    if (!sessionId) return;
-    const ended = { transport: "batch", streamState: "idle" };
-    sendToPanelSession("panel-llm-result", { sessionId, ...result, ...ended });
+  const endAnswer = (end: ReturnType<typeof failAnswer>) => {
+    if (sessionId)
+      sendToPanelSession("panel-llm-result", { sessionId, transport: "batch", ...end });
   };
   try {
     const dispatchedAtMs = Date.now();
@@ -147,7 +151,7 @@ async function streamAnswer(
       },
       onToken: ({ text }) => {
         if (!sessionId || !text || signal.aborted) return;
-        const streaming = { transport: "batch", streamState: "streaming" };
+        const streaming = { transport: "batch", streamState: "streaming" } as const;
         sendToPanelSession("panel-llm-delta", { sessionId, text, ...streaming });
       },
     });
@@ -156,7 +160,7 @@ async function streamAnswer(
     const outputType = output.delivery === "display" ? "display" : "paste";
     const content = output.content ?? output.displayText ?? "";
     const answer = { outputType, content, llmOutput: content } as const;
-    sendResult({ success: true, ...answer, errorMessage: null });
+    endAnswer(completeAnswer(answer));
     return {
       success: true,
       dispatchedAtMs,
@@ -167,8 +171,7 @@ async function streamAnswer(
       model: trimmed(fieldsOf(model).llm),
     };
   } catch (error) {
-    const nothing = { outputType: "display", content: "", llmOutput: "" };
-    sendResult({ success: false, ...nothing, errorMessage: explainToReader(error, signal) });
+    endAnswer(failAnswer(explainToReader(error, signal)));
     if (signal.aborted) return refuse(CANCELED_MESSAGE);
     return { ...refuse(errorMessage(error)), ...readReason(error) };
   }
@@ -184,7 +187,7 @@ function openPanelForAnswer(request: CopilotBatchPanelStreamRequest, question: s
   const { contextSelection } = request;
   const context = { windowInfo, initialScreenshots, selectedText, contextSelection };
   const heard = { transcript: question, transcriptRaw: question, transcriptCleaned: question };
-  const initialAssistantTurn = { outputType: "display", content: "" };
+  const initialAssistantTurn = { outputType: "display", content: "" } as const;
   const session = { requestId, startedAt, ...heard, ...context, initialAssistantTurn };
   return showPanelWithData(buildPanelInitPayload({ ...session, transport: "batch" }, "hotkey"));
 }

@@ -1,6 +1,10 @@
 import { BrowserWindow } from "electron";
 import type { PanelSessionRequest } from "../../shared/copilot/panel-messages.ts";
-import { normalizeCopilotOutputType } from "../../shared/copilot/panel-vocabulary.ts";
+import {
+  buildPanelContextUpdatePayload,
+  buildPanelInitPayload,
+  failAnswer,
+} from "../../shared/copilot/panel-payloads.ts";
 import { trimmed } from "../../shared/trimmed.ts";
 import { hasEntitlement } from "../account/cloud-auth.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
@@ -23,7 +27,6 @@ import { onPageLost } from "../surfaces/page-presence.ts";
 import { isLiveWindow } from "../surfaces/window-state.ts";
 import { registerBatchPanelStreams } from "./batch-panel-stream.ts";
 import { logCopilotDiagnostic } from "./copilot-diagnostics.ts";
-import { buildPanelContextUpdatePayload, buildPanelInitPayload } from "./panel-payloads.ts";
 import { registerStoredTabs } from "./stored-tabs-handlers.ts";
 import { typeAnswerIntoApplication } from "./type-answer.ts";
 import { registerTypedQuestions } from "./typed-question.ts";
@@ -130,8 +133,7 @@ function registerAnswerRelay(registry: IpcRegistry): void {
   registry.on("copilot-chat-panel-result", (_sender, result) => {
     unfinished.delete(result.sessionId);
     const routed = sendToPanelSession("panel-llm-result", result);
-    const outputType = normalizeCopilotOutputType(result.outputType);
-    const { sessionId, success, streamState } = result;
+    const { sessionId, success, outputType, streamState } = result;
     const contentLength = result.content.length;
     const details = { routed, sessionId, success, outputType, contentLength, streamState };
     logCopilotDiagnostic("copilot-chat-panel-result routed", details);
@@ -139,11 +141,9 @@ function registerAnswerRelay(registry: IpcRegistry): void {
   });
 
   onPageLost("engine", () => {
-    const errorMessage = "The answer was cut off. Ask again.";
-    const nothing = { success: false, outputType: "display", content: "", llmOutput: "" };
-    const ended = { errorMessage, transport: "realtime", streamState: "idle" };
+    const end = failAnswer("The answer was cut off. Ask again.");
     for (const sessionId of unfinished) {
-      sendToPanelSession("panel-llm-result", { sessionId, ...nothing, ...ended });
+      sendToPanelSession("panel-llm-result", { sessionId, transport: "realtime", ...end });
     }
     unfinished.clear();
   });

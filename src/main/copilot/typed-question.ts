@@ -4,6 +4,12 @@ import type {
   CopilotChatSubmitRequest,
   LlmDiagnostics,
 } from "../../shared/copilot/panel-messages.ts";
+import {
+  completeAnswer,
+  failAnswer,
+  getScreenshotDataUrls,
+  normalizeInitialScreenshots,
+} from "../../shared/copilot/panel-payloads.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { OperationResult } from "../../shared/ipc/operation-result.ts";
 import { trimmed } from "../../shared/trimmed.ts";
@@ -15,7 +21,6 @@ import type { IpcRegistry } from "../ipc/registry.ts";
 import { parseCopilotResponse } from "./answer-parser.ts";
 import { normalizeAiV2Conversation } from "./cloud-conversation.ts";
 import { runCopilotLlmStream } from "./cloud-text-client.ts";
-import { getScreenshotDataUrls, normalizeInitialScreenshots } from "./panel-payloads.ts";
 
 type Outcome = { answer: CopilotAnswer } | { error: string; explanation: string };
 
@@ -52,7 +57,7 @@ export function registerTypedQuestions(ctx: IpcHandlerContext, registry: IpcRegi
     };
     const result = await runCopilotLlmStream(ctx, input, (text) => {
       if (!text) return;
-      const streaming = { transport: "request", streamState: "streaming" };
+      const streaming = { transport: "request", streamState: "streaming" } as const;
       sendToPanelSession("panel-llm-delta", { sessionId, text, ...streaming });
     });
     const outcome: Outcome = result.success
@@ -77,16 +82,11 @@ function end(
   llmDiagnostics?: LlmDiagnostics,
 ): OperationResult {
   const failed = "error" in outcome;
-  const answer = failed ? { outputType: "display", content: "" } : outcome.answer;
   sendToPanelSession("panel-llm-result", {
     sessionId,
-    success: !failed,
-    ...answer,
-    errorMessage: failed ? outcome.explanation : null,
-    llmOutput: answer.content,
-    ...(llmDiagnostics ? { llmDiagnostics } : {}),
     transport: "request",
-    streamState: "idle",
+    ...(failed ? failAnswer(outcome.explanation) : completeAnswer(outcome.answer)),
+    ...(llmDiagnostics ? { llmDiagnostics } : {}),
   });
   return failed ? { success: false, error: outcome.error } : { success: true };
 }
