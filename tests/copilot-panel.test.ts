@@ -10,7 +10,8 @@ const NOTES = { hwnd: "7", title: "Minutes", processName: "Notes.exe", pid: 4 };
 
 const source = (id: string, name: string) => {
   const [windowTitle, appName] = name.split(" - ");
-  return { id, name, hwnd: id.split(":")[1], appName, windowTitle, appIconDataUrl: "" };
+  const hwnd = id.split(":")[1];
+  return { id, name, hwnd, appName, windowTitle, appIconDataUrl: "", thumbnailDataUrl: PICTURE };
 };
 
 const ANSWERS = {
