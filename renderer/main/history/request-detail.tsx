@@ -1,4 +1,5 @@
 import { Download } from "lucide-react";
+import type { SyntheticEvent } from "react";
 import { formatDate } from "../../../src/shared/history/date-labels.ts";
 import { normalizeDictationWindowInfo } from "../../../src/shared/history/history-entry-payload.ts";
 import type {
@@ -18,6 +19,7 @@ import { HistoryDetailHeader } from "./history-detail-header.tsx";
 import { getHistoryItemCapabilities } from "./history-item.ts";
 import { HistoryItemMenu } from "./history-item-menu.tsx";
 import { RequestFeedbackButton } from "./request-feedback-button.tsx";
+import { RequestTiming } from "./request-timing.tsx";
 import { RetryButton } from "./retry-button.tsx";
 import { retryHistoryRequest } from "./retry-history-request.ts";
 import { StoredMedia } from "./stored-media.tsx";
@@ -49,6 +51,13 @@ function RequestAppContextCard({ windowInfoJson }: Pick<HistoryListItem, "window
       </dl>
     </DetailBlock>
   );
+}
+
+/** Sound that was written as it came doesn't say how long it is. Chromium finds out at its end. */
+function findLength({ currentTarget: player }: SyntheticEvent<HTMLAudioElement>): void {
+  if (player.duration !== Infinity) return;
+  player.addEventListener("durationchange", () => (player.currentTime = 0), { once: true });
+  player.currentTime = Number.MAX_SAFE_INTEGER;
 }
 
 interface RequestDetailProps {
@@ -115,7 +124,7 @@ export function RequestDetail({ item, onDelete }: RequestDetailProps) {
         >
           {(address) => (
             // biome-ignore lint/a11y/useMediaCaption: what it says stands above it
-            <audio controls src={address} className="w-full" />
+            <audio controls src={address} onLoadedMetadata={findLength} className="w-full" />
           )}
         </StoredMedia>
         <StoredMedia
@@ -133,6 +142,7 @@ export function RequestDetail({ item, onDelete }: RequestDetailProps) {
           )}
         </StoredMedia>
         <RequestAppContextCard windowInfoJson={item.windowInfoJson} />
+        <RequestTiming requestId={item.requestId} />
       </div>
     </>
   );

@@ -9,6 +9,8 @@ const notice = createNotice<TracePanelSnapshot>("Trace panel");
 let currentSnapshot = buildSnapshotFromTrace(null);
 
 export function setLiveTrace(trace: LiveTraceRun | null): void {
+  // Until the text is out, drawing it up would only hold the text up.
+  if (trace?.status === "running") return;
   currentSnapshot = buildSnapshotFromTrace(trace);
   notice.emit(currentSnapshot);
 }

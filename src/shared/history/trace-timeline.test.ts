@@ -77,6 +77,20 @@ it("shows where the time went, without the time that the user spoke", () => {
   ]);
 });
 
+it("tells the time of the request, of the recording and of the text apart", () => {
+  const { milestones } = buildSnapshotFromTrace(
+    run([
+      stage("websocket_authenticated", 100, 400),
+      stage("recording_capture", 200, 5200),
+      stage("dictation_cloud_pipeline", 5200, 5800),
+      stage("desktop_cloud_fetch_attempt_1", 5200, 5750),
+      stage("output_paste", 5800, 5850),
+    ]),
+  );
+  const times = milestones.map(({ state, durationText }) => state === "done" && durationText);
+  expect(times).toEqual([false, "100ms", false, "550ms", false, "100ms"]);
+});
+
 it("says how far a failed request came", () => {
   const { milestones } = buildTraceTimeline({
     startedAtMs: START_MS,

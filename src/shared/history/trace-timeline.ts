@@ -57,6 +57,8 @@ interface TracePanelMilestone {
 
 /** A request's time without the time that the user spoke: what is left is what can be improved. */
 export interface TracePanelSnapshot {
+  /** Empty before the first request. */
+  requestId: string;
   metaText: string;
   message: string;
   legend: string;
@@ -112,9 +114,13 @@ export function buildTraceTimeline(run: {
     endMs: finite(run.completedAtMs) ?? stages.at(-1)?.endMs ?? Date.now(),
   };
 
+  const recordedUntilMs = Math.max(
+    ...stages.filter(({ name }) => name === RECORDING_STAGE).map(({ endMs }) => endMs),
+  );
   let cursorMs = total.startMs;
+  let answeredAtMs = 0;
   const milestones = MILESTONES.map(({ key, label }): TraceMilestone => {
-    const own = stages.filter((stage) => getMilestoneKey(stage.name) === key);
+    const own = stages.filter((stage) => getMilestoneKey(stage, recordedUntilMs) === key);
     const span =
       own.length > 0
         ? {
@@ -122,6 +128,11 @@ export function buildTraceTimeline(run: {
             endMs: Math.max(...own.map((stage) => stage.endMs)),
           }
         : { startMs: cursorMs, endMs: cursorMs };
+    // Some stages last from before the request to the text: what it took is not told twice.
+    if (key === "output_delivered") {
+      span.startMs = Math.min(Math.max(span.startMs, answeredAtMs), span.endMs);
+    }
+    if (key === "request_sent" && own.length > 0) answeredAtMs = span.endMs;
     cursorMs = Math.max(cursorMs, span.endMs);
     const missing = status === "error" ? "not_reached" : "pending";
     const state = own.length > 0 ? "done" : missing;
@@ -143,7 +154,8 @@ export function buildTraceTimeline(run: {
 }
 
 export function buildSnapshotFromTrace(trace: LiveTraceRun | null): TracePanelSnapshot {
-  const empty = { legend: "", milestones: [], ticks: [], totalDurationMs: 0 };
+  const requestId = trace?.requestId ?? "";
+  const empty = { requestId, legend: "", milestones: [], ticks: [], totalDurationMs: 0 };
   if (!trace) return { ...empty, metaText: "No trace yet.", message: "No trace yet." };
 
   const { startedAtMs, completedAtMs, status, traceDetails } = trace;
@@ -169,6 +181,7 @@ export function buildSnapshotFromTrace(trace: LiveTraceRun | null): TracePanelSn
   const totalDurationMs = Math.max(1, processingMs);
   const drawn = timeline.milestones.filter(({ key }) => key !== "total");
   return {
+    requestId,
     metaText,
     message: "",
     legend: LEGEND,
@@ -179,7 +192,7 @@ export function buildSnapshotFromTrace(trace: LiveTraceRun | null): TracePanelSn
         key: milestone.key,
         label: milestone.label,
         state: milestone.state,
-        durationText: formatDuration(milestone.durationMs),
+        durationText: formatDuration(endMs - startMs),
         offsetPct: (Math.max(0, startMs) / totalDurationMs) * 100,
         widthPct: Math.max(1, (Math.max(1, endMs - startMs) / totalDurationMs) * 100),
         rows: milestone.details.map(describeStage),
@@ -206,9 +219,12 @@ export function formatStageName(value: unknown): string {
     .replace(/(?<=^| )\S/g, (first) => first.toUpperCase());
 }
 
-function getMilestoneKey(stageName: string): string | null {
-  if (stageName === RECORDING_STAGE) return null;
-  return MILESTONES.find(({ stages }) => stages.test(stageName))?.key ?? null;
+function getMilestoneKey({ name, startMs }: Stage, recordedUntilMs: number): string | null {
+  if (name === RECORDING_STAGE) return null;
+  const key = MILESTONES.find(({ stages }) => stages.test(name))?.key ?? null;
+  // While somebody still speaks, connections are made and the context is read, but nothing is written.
+  const isEarly = key === "output_delivered" && startMs < recordedUntilMs;
+  return isEarly ? "recording_started" : key;
 }
 
 /** Sorted by start. The duration that a stage claims is not trusted. */
