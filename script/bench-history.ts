@@ -7,6 +7,7 @@ import path from "node:path";
 import { DatabaseSync, type SQLInputValue } from "node:sqlite";
 import { buildRequestEntryRow } from "../src/main/history/history-rows.ts";
 import { HistoryStore } from "../src/main/history/history-store.ts";
+import { buildHistoryEntryPayload } from "../src/shared/history/history-entry-payload.ts";
 
 const ENTRIES = 100_000;
 const ENTRIES_PER_AUDIO = 10;
@@ -26,7 +27,7 @@ const plainFile = path.join(folder, "plain.sqlite");
 
 function createEntry(index: number) {
   const text = `${index} ${SENTENCE.repeat(1 + (index % 9))}`;
-  return {
+  return buildHistoryEntryPayload({
     requestId: `voice-${index}`,
     mode: "dictation",
     startedAt: new Date(Date.UTC(2025, 0, 1) + index * 60_000).toISOString(),
@@ -40,7 +41,7 @@ function createEntry(index: number) {
       index % ENTRIES_PER_AUDIO === 0
         ? { mimeType: "audio/webm", bytes: new Uint8Array(AUDIO_BYTES).fill(index) }
         : null,
-  };
+  });
 }
 
 function createNewEntries() {
@@ -52,7 +53,7 @@ function createNewEntries() {
 }
 
 function insertStatement(database: DatabaseSync) {
-  const columns = Object.keys(buildRequestEntryRow({}));
+  const columns = Object.keys(buildRequestEntryRow(createEntry(0)));
   return database.prepare(
     `INSERT INTO request_runs (${columns.join(", ")}) VALUES (:${columns.join(", :")})`,
   );

@@ -10,6 +10,7 @@ import { type DictationRun, startDictation, useTransport } from "./harness/dicta
 import { clickIn, seeIn } from "./harness/look-and-click.ts";
 import { dictate, speakSentences } from "./harness/spoken-dictation.ts";
 import { waitFor } from "./harness/start-shell.ts";
+import { startTovrin } from "./harness/start-tovrin.ts";
 
 const SENTENCE = "the meeting starts at ten in the morning";
 const HISTORY = ".config/Tovrin-Desktop-Dev/history-v7.sqlite";
@@ -29,7 +30,7 @@ const limitFiles = (bytes: string) =>
   runCommand("prlimit", ["--pid", `${run.tovrin.process.pid}`, `--fsize=${bytes}:`]);
 
 function readStored(home = run.tovrin.home) {
-  const database = new DatabaseSync(join(home, HISTORY), { readOnly: true });
+  const database = new DatabaseSync(join(home, HISTORY), { readOnly: true, timeout: 2000 });
   const columns = "final_text AS finalText, status, length(audio_blob) AS audioSize";
   const rows = database.prepare(`SELECT ${columns} FROM request_runs ORDER BY id`).all();
   database.close();
@@ -80,5 +81,44 @@ it("opens a history that something was in the way of, without a new start", asyn
   await waitFor("both", () => readStored().length === 2);
   expect(await readOverlay()).not.toContain("History sync warning");
   await run.stop();
+  rmSync(home, { recursive: true });
+});
+
+it("finds the words of a dictation again after its page or all of Tovrin was killed", async () => {
+  const home = mkdtempSync(join(tmpdir(), "tovrin-test-"));
+  run = await start(home);
+  const speakUntilItIsRead = async () => {
+    await run.press();
+    const card = () => run.tovrin.inPage<string>("overlay-preview", "document.body.innerText");
+    await waitFor("the words on the screen", async () => /ten in the/i.test(await card()));
+    // They are written down once a second.
+    await new Promise((resolve) => setTimeout(resolve, 1500));
+  };
+  const readWords = () => {
+    const database = new DatabaseSync(join(home, HISTORY), { readOnly: true, timeout: 2000 });
+    const rows = database.prepare("SELECT original_text AS words FROM request_runs").all();
+    database.close();
+    return rows.map(({ words }) => String(words));
+  };
+  await speakUntilItIsRead();
+  const { sessions } = run.cloud.received;
+  const sessionCount = sessions.length;
+  await run.tovrin.shell.crash((await run.tovrin.window("engine")).id);
+  await waitFor("the words", () => readWords().length === 1, 60_000);
+  expect(await readOverlay()).toContain("What you said until then is in the history.");
+  await run.release();
+  await waitFor("the engine to be back", () => sessions.length > sessionCount, 60_000);
+  await speakUntilItIsRead();
+  run.tovrin.process.kill("SIGKILL");
+  await run.tovrin.exited;
+  await run.stop().catch(() => {});
+
+  const next = startTovrin({ home });
+  await waitFor("the words", () => readWords().length === 2);
+  for (const words of readWords()) expect(words).toMatch(/ten in the/i);
+  await waitFor("word of it", () =>
+    next.inPage<boolean>("overlay", `document.body?.innerText.includes("while you spoke")`),
+  );
+  await next.stop();
   rmSync(home, { recursive: true });
 });

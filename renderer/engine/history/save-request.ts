@@ -4,22 +4,16 @@ import {
   buildHistoryEntryPayload,
   type HistoryEntryInput,
 } from "../../../src/shared/history/history-entry-payload.ts";
-import { isFiniteNumber } from "../../../src/shared/value-kinds.ts";
 import { state } from "../state/runtime-state.ts";
 import { persistHistoryEntryInBackground, persistWaitingHistoryEntries } from "./persist-entry.ts";
 
 /** What a recorder knows of a finished request. */
 interface FinishedRequest extends HistoryEntryInput {
-  startedAtMs?: number | null;
-  completedAtMs?: number | null;
+  startedAtMs: number;
+  completedAtMs: number;
   rawText?: string;
   llmInputText?: string;
   cleanedText?: string;
-}
-
-function readAudioDurationMs(value: unknown): number | null {
-  const duration = value === undefined ? Number.NaN : Number(value);
-  return Number.isFinite(duration) ? Math.max(0, Math.round(duration)) : null;
 }
 
 /** Their sound is still being read. */
@@ -27,19 +21,13 @@ const beginning = new Set<Promise<void>>();
 
 function save(request: FinishedRequest): void {
   const privacy = state.config?.app?.privacy;
-  const startedAtMs = isFiniteNumber(request.startedAtMs) ? request.startedAtMs : Date.now();
-  const completedAtMs = isFiniteNumber(request.completedAtMs) ? request.completedAtMs : Date.now();
   const keepsScreenshot = privacy?.persistScreenshots !== false;
   const entry = buildHistoryEntryPayload({
     ...request,
-    startedAt: new Date(startedAtMs).toISOString(),
-    completedAt: new Date(completedAtMs).toISOString(),
-    durationMs: Math.max(0, completedAtMs - startedAtMs),
-    audioDurationMs: readAudioDurationMs(request.audioDurationMs) ?? undefined,
+    startedAt: new Date(request.startedAtMs),
+    completedAt: new Date(request.completedAtMs),
     originalText:
-      typeof request.originalText === "string"
-        ? request.originalText
-        : request.rawText || request.llmInputText || request.cleanedText || "",
+      request.originalText ?? (request.rawText || request.llmInputText || request.cleanedText),
     audio: privacy?.persistAudio === false ? null : request.audio,
     screenshot: keepsScreenshot ? request.screenshot : null,
     screenshotDataUrl: keepsScreenshot ? request.screenshotDataUrl : null,

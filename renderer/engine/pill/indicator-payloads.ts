@@ -1,6 +1,7 @@
 import { DEFAULT_VALUE_LIMITS } from "../../../src/shared/ipc/value-limits.ts";
 import type {
   IndicatorOverlayDetails,
+  IndicatorRequest,
   IndicatorState,
   OverlayAppBadge,
   OverlayTransport,
@@ -18,6 +19,7 @@ export interface IndicatorOptions {
   improveWritingEnabled?: boolean;
   liveTranscriptPreview?: string;
   liveTranscriptPreviewFinal?: boolean;
+  request?: IndicatorRequest | null;
   latched?: boolean;
   appBadge?: OverlayAppBadge | null;
   copilotOptions?: { includeScreenshot?: boolean; appBadge?: OverlayAppBadge | null };
@@ -40,6 +42,7 @@ function getSharedDetails(options: IndicatorOptions): IndicatorOverlayDetails {
     liveTranscriptPreview: options.liveTranscriptPreview ?? "",
     liveTranscriptPreviewFinal: options.liveTranscriptPreviewFinal === true,
     isForPanel: options.isForPanel === true,
+    request: options.request ?? null,
   };
 }
 

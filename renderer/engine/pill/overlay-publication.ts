@@ -54,6 +54,7 @@ let isPublishing = false;
 function getIndicatorOptions(recording = state.recording): IndicatorOptions & IndicatorStatus {
   const { available, reason } = getCopilotAvailability();
   const modeName = recording.activeRecordingMode ?? getActiveTask();
+  const { requestId, startedAtMs } = recording;
   return {
     modeName,
     isForPanel: modeName === "copilotChat" || recording.trigger?.source === "copilot-panel",
@@ -63,6 +64,7 @@ function getIndicatorOptions(recording = state.recording): IndicatorOptions & In
     improveWritingEnabled: state.overlayImproveWritingEnabled,
     liveTranscriptPreview: recording.liveTranscriptPreview,
     liveTranscriptPreviewFinal: recording.liveTranscriptPreviewFinal,
+    request: requestId ? { id: requestId, task: modeName, startedAtMs } : null,
     latched: recording.overlayRecordingLatched,
     appBadge: recording.overlayAppBadge,
     copilotOptions: recording.overlayCopilotOptions,

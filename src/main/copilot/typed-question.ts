@@ -11,6 +11,7 @@ import {
   normalizeInitialScreenshots,
 } from "../../shared/copilot/panel-payloads.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
+import { buildHistoryEntryPayload } from "../../shared/history/history-entry-payload.ts";
 import type { OperationResult } from "../../shared/ipc/operation-result.ts";
 import { trimmed } from "../../shared/trimmed.ts";
 import { denyFeature, hasEntitlement } from "../account/cloud-auth.ts";
@@ -103,7 +104,7 @@ function saveToHistory(
   const seed = conversationHistory.length === 0 ? request.historyContext : null;
   const { outcome } = asked;
   try {
-    insertHistoryEntry(ctx, {
+    const entry = buildHistoryEntryPayload({
       requestId: seed?.requestId,
       mode: "copilot-chat",
       executionMode: "cloud",
@@ -115,9 +116,10 @@ function saveToHistory(
         : { status: "success", finalText: outcome.answer.content }),
       windowInfo: windowInfo ?? seed?.windowInfo,
       audio: seed?.audio,
-      audioDurationMs: seed?.audioDurationMs,
+      audioDurationMs: seed?.audioDurationMs ?? undefined,
       screenshotDataUrl: asked.screenshot ?? seed?.screenshotDataUrl,
     });
+    insertHistoryEntry(ctx, entry);
   } catch (error) {
     console.error("Failed to persist Copilot Chat history entry:", errorMessage(error));
   }

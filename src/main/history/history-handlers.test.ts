@@ -1,10 +1,12 @@
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { noEntitlements, signedOutAuthState } from "../../shared/cloud/account.ts";
 import { buildHistoryEntryPayload } from "../../shared/history/history-entry-payload.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
 import { register } from "./history-handlers.ts";
 import { HistoryStore } from "./history-store.ts";
+
+vi.mock("electron", () => import("../surfaces/fake-shell.fixture.ts"));
 
 let store: HistoryStore | null;
 let storeError: string | null;
@@ -19,6 +21,7 @@ const registry = {
 const ask = (channel: string, ...args: unknown[]) => handlers.get(channel)?.({}, ...args);
 
 beforeEach(() => {
+  vi.spyOn(console, "warn").mockReturnValue();
   store = new HistoryStore(":memory:");
   store.init();
   storeError = null;

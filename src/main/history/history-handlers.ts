@@ -1,5 +1,4 @@
 import { errorMessage } from "../../shared/errors/error-message.ts";
-import { buildHistoryEntryPayload } from "../../shared/history/history-entry-payload.ts";
 import type {
   ActivityRequest,
   ActivityResult,
@@ -9,29 +8,38 @@ import type {
 } from "../../shared/history/history-records.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
+import { indicatorChanged, rescueInterruptedWordsWith } from "../overlay/overlay-indicator.ts";
+import { showOverlayToast } from "../overlay/toasts/overlay-toasts.ts";
 import { createActivityRepository } from "./activity-repository.ts";
 import { answerFromStore } from "./answer-from-store.ts";
 import type { HistoryStore } from "./history-store.ts";
 import { insertHistoryEntry } from "./insert-entry.ts";
+import { createRequestDrafts } from "./request-drafts.ts";
 import { resolveHistoryStore } from "./resolve-history-store.ts";
 
 export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   const answer = answerFromStore(ctx, "historyAccess", "Sign in to access history.");
 
+  const drafts = keepSpokenWords(ctx);
+
   registry.handle("history-save-entry", (_sender, entry) =>
     answer<HistorySaveResult>(
-      () => ({ success: true, id: insertHistoryEntry(ctx, entry) }),
-      (error) => ({ success: false, error }),
+      () => {
+        const id = insertHistoryEntry(ctx, entry);
+        drafts.noteSaved(entry);
+        return { success: true, id };
+      },
+      (error) => {
+        drafts.keepRefused(entry);
+        return { success: false, error };
+      },
     ),
   );
 
   // The audio of a retried entry was stored with its owner's consent and stays with it.
   registry.handle("history-update", (_sender, id, entry) =>
     answer<HistoryUpdateResult>(
-      (store) => ({
-        success: true,
-        updated: store.updateEntryById(id, buildHistoryEntryPayload(entry)),
-      }),
+      (store) => ({ success: true, updated: store.updateEntryById(id, entry) }),
       (error) => ({ success: false, updated: 0, error }),
     ),
   );
@@ -76,6 +84,23 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
       return { success: false, error: errorMessage(error) };
     }
   });
+}
+
+function keepSpokenWords(ctx: IpcHandlerContext) {
+  const drafts = createRequestDrafts(ctx);
+  // After the start, which need not wait, and has no window yet that could tell it.
+  setImmediate(() => {
+    if (!drafts.turnIntoEntries()) return;
+    showOverlayToast({
+      title: "Recording interrupted",
+      message: "Tovrin ended while you spoke. What you said until then is in the history.",
+      variant: "warning",
+      durationMs: 10_000,
+    });
+  });
+  indicatorChanged.subscribe(drafts.follow);
+  rescueInterruptedWordsWith(drafts.turnIntoEntries);
+  return drafts;
 }
 
 function runActivityOperation(store: HistoryStore, request: ActivityRequest): ActivityResult {

@@ -1,10 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { SQLInputValue } from "node:sqlite";
-import {
-  type HistoryEntryInput,
-  normalizeMode,
-  normalizeStatus,
-} from "../../shared/history/history-entry-payload.ts";
+import type { HistoryEntryPayload } from "../../shared/history/history-entry-payload.ts";
 import type {
   MeetingDraft,
   MeetingDraftPayload,
@@ -23,27 +19,26 @@ const DEFAULT_LIMIT = 100;
 const MAX_LIMIT = 500;
 const DRAFT_STATUSES: readonly unknown[] = ["recording", "finalizing", "recoverable", "failed"];
 
-export function buildRequestEntryRow(payload: HistoryEntryInput): Row {
-  const audio = readAttachment(payload.audio);
-  const screenshot = readAttachment(payload.screenshot);
+export function buildRequestEntryRow(entry: HistoryEntryPayload): Row {
+  const { audio, executionMode, screenshot, windowInfo } = entry;
   return {
-    request_id: normalizeText(payload.requestId)?.trim() || randomUUID(),
-    mode: normalizeMode(payload.mode),
-    status: normalizeStatus(payload.status, "success"),
-    started_at: normalizeText(payload.startedAt) || new Date().toISOString(),
-    duration_ms: normalizeDuration(payload.durationMs),
-    audio_duration_ms: normalizeInteger(payload.audioDurationMs),
-    audio_mime_type: audio.mimeType,
-    audio_size_bytes: audio.bytes?.byteLength ?? null,
-    screenshot_mime_type: screenshot.mimeType,
-    screenshot_size_bytes: screenshot.bytes?.byteLength ?? null,
-    window_info_json: mergeExecutionModeIntoWindowInfo(payload.windowInfo, payload.executionMode),
-    error_message: normalizeText(payload.errorMessage),
-    warning_message: normalizeText(payload.warningMessage),
-    final_text: normalizeText(payload.finalText),
-    original_text: normalizeText(payload.originalText),
-    audio_blob: audio.bytes,
-    screenshot_blob: screenshot.bytes,
+    request_id: entry.requestId ?? randomUUID(),
+    mode: entry.mode,
+    status: entry.status,
+    started_at: entry.startedAt,
+    duration_ms: entry.durationMs,
+    audio_duration_ms: entry.audioDurationMs,
+    audio_mime_type: audio?.mimeType ?? null,
+    audio_size_bytes: audio?.bytes.byteLength ?? null,
+    screenshot_mime_type: screenshot?.mimeType ?? null,
+    screenshot_size_bytes: screenshot?.bytes.byteLength ?? null,
+    window_info_json: JSON.stringify({ ...windowInfo, executionMode }),
+    error_message: entry.errorMessage,
+    warning_message: entry.warningMessage,
+    final_text: entry.finalText,
+    original_text: entry.originalText,
+    audio_blob: audio?.bytes ?? null,
+    screenshot_blob: screenshot?.bytes ?? null,
   };
 }
 
@@ -169,20 +164,4 @@ function normalizeBytes(value: unknown): Uint8Array | null {
   if (value instanceof Uint8Array) return value;
   if (isByteBlock(value)) return new Uint8Array(value);
   return Array.isArray(value) ? Uint8Array.from(value) : null;
-}
-
-function mergeExecutionModeIntoWindowInfo(windowInfo: unknown, executionMode: unknown): string {
-  const mode = executionMode === "cloud" || executionMode === "local" ? executionMode : "";
-  return JSON.stringify({ ...readWindowInfo(windowInfo), executionMode: mode });
-}
-
-function readWindowInfo(windowInfo: unknown): Record<string, unknown> | null {
-  if (isRecord(windowInfo)) return windowInfo;
-  if (typeof windowInfo !== "string") return null;
-  try {
-    const parsed: unknown = JSON.parse(windowInfo);
-    return isRecord(parsed) ? parsed : null;
-  } catch {
-    return null;
-  }
 }

@@ -23,6 +23,10 @@ CREATE TABLE IF NOT EXISTS request_runs (
   audio_blob BLOB,
   screenshot_blob BLOB
 );
+CREATE TABLE IF NOT EXISTS request_drafts (
+  request_id TEXT PRIMARY KEY,
+  entry_json TEXT NOT NULL
+);
 CREATE TABLE IF NOT EXISTS meeting_runs (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
   request_id TEXT NOT NULL UNIQUE,

@@ -10,16 +10,20 @@ const DATABASES = 4;
 const KILLS_PER_DATABASE = 25;
 const MAX_DELAY_MS = 20;
 
+const load = (file: string) => JSON.stringify(new URL(file, import.meta.url).href);
+
 // Names every entry on its output as soon as the store has answered, and goes on until it is killed.
 const ENDLESS_SAVING = `
   import { writeSync } from "node:fs";
   import { flushCompileCache } from "node:module";
-  const { HistoryStore } = await import(${JSON.stringify(new URL("./history-store.ts", import.meta.url).href)});
+  const { HistoryStore } = await import(${load("./history-store.ts")});
+  const { buildHistoryEntryPayload } = await import(
+    ${load("../../shared/history/history-entry-payload.ts")});
   flushCompileCache();
   const store = new HistoryStore(process.argv[1]);
   store.init();
   const audio = { mimeType: "audio/webm", bytes: new Uint8Array(20_000).fill(7) };
-  for (;;) writeSync(1, store.insertEntry({ finalText: "text", audio }) + "\\n");`;
+  for (;;) writeSync(1, store.insertEntry(buildHistoryEntryPayload({ finalText: "text", audio })) + "\\n");`;
 
 let folder: string;
 beforeAll(() => {

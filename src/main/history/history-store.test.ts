@@ -11,6 +11,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { buildHistoryEntryPayload as entryWith } from "../../shared/history/history-entry-payload.ts";
 import { HistoryStore } from "./history-store.ts";
 
 let folder: string;
@@ -40,21 +41,23 @@ function endTurnsAfterEachRow() {
 
 describe("requests", () => {
   it("come back as they were saved, and lists leave the media out", () => {
-    const id = store.insertEntry({
-      requestId: " r-1 ",
-      mode: "copilot",
-      status: "warning",
-      startedAt: startedAt(1),
-      durationMs: 1234.9,
-      audioDurationMs: 900,
-      executionMode: "cloud",
-      windowInfo: { processName: "editor", title: "a.txt", pid: 7 },
-      finalText: "answer",
-      originalText: "question",
-      warningMessage: "slow",
-      audio: { mimeType: "audio/ogg", bytes: bytes(1, 2, 3) },
-      screenshot: { mimeType: "image/png", bytes: bytes() },
-    });
+    const id = store.insertEntry(
+      entryWith({
+        requestId: " r-1 ",
+        mode: "copilot",
+        status: "warning",
+        startedAt: startedAt(1),
+        durationMs: 1234.9,
+        audioDurationMs: 900,
+        executionMode: "cloud",
+        windowInfo: { processName: "editor", title: "a.txt", pid: 7 },
+        finalText: "answer",
+        originalText: "question",
+        warningMessage: "slow",
+        audio: { mimeType: "audio/ogg", bytes: bytes(1, 2, 3) },
+        screenshot: { mimeType: "image/png", bytes: bytes(4) },
+      }),
+    );
     const listed = {
       id,
       requestId: "r-1",
@@ -66,20 +69,20 @@ describe("requests", () => {
       windowInfoJson: '{"processName":"editor","title":"a.txt","pid":7,"executionMode":"cloud"}',
       finalText: "answer",
       originalText: "question",
-      errorMessage: null,
+      errorMessage: "",
       warningMessage: "slow",
       audioMimeType: "audio/ogg",
       audioSizeBytes: 3,
       hasAudio: true,
       screenshotMimeType: "image/png",
-      screenshotSizeBytes: 0,
-      hasScreenshot: false,
+      screenshotSizeBytes: 1,
+      hasScreenshot: true,
     };
     expect(store.listEntries()).toStrictEqual({ items: [listed], total: 1 });
     expect(store.getEntryById(id + 0.7)).toStrictEqual({
       ...listed,
       audioBytes: bytes(1, 2, 3),
-      screenshotBytes: bytes(),
+      screenshotBytes: bytes(4),
     });
   });
 
@@ -87,14 +90,14 @@ describe("requests", () => {
     const megabytes = (count: number) => count * 1024 * 1024;
     const audio = { mimeType: "audio/ogg", bytes: new Uint8Array(megabytes(40)).fill(1) };
     const beforeBytes = process.memoryUsage.rss();
-    const id = store.insertEntry({ mode: "dictation", audio });
-    store.updateEntryById(id, { mode: "dictation", audio });
+    const id = store.insertEntry(entryWith({ mode: "dictation", audio }));
+    store.updateEntryById(id, entryWith({ mode: "dictation", audio }));
     expect(process.memoryUsage.rss() - beforeBytes).toBeLessThan(megabytes(30));
     expect(store.listEntries()).toMatchObject({ items: [{ id, hasAudio: true }], total: 1 });
   });
 
   it("take defaults where a record says nothing usable", () => {
-    const id = store.insertEntry({ mode: "poem", status: "fine", durationMs: -5 });
+    const id = store.insertEntry(entryWith({ mode: "poem", status: "fine", durationMs: -5 }));
     expect(store.getEntryById(id)).toMatchObject({
       requestId: expect.stringMatching(/^[\da-f-]{36}$/),
       mode: "transcription",
@@ -108,7 +111,7 @@ describe("requests", () => {
 
   it("are listed newest first, in pages, also with numbers that are out of range", () => {
     for (const day of [2, 1, 2]) {
-      store.insertEntry({ startedAt: startedAt(day), durationMs: Number.MAX_VALUE });
+      store.insertEntry(entryWith({ startedAt: startedAt(day), durationMs: Number.MAX_VALUE }));
     }
     const idsOf = (params: object) => store.listEntries(params).items.map(({ id }) => id);
     expect(idsOf({ limit: Number.NaN, offset: -1 })).toEqual([3, 1, 2]);
@@ -117,24 +120,26 @@ describe("requests", () => {
   });
 
   it("keep the first of two with the same id", () => {
-    const first = store.insertEntry({ requestId: "same", finalText: "first" });
-    const other = store.insertEntry({ requestId: "other" });
-    expect(() => store.insertEntry({ requestId: "same" })).toThrow(/UNIQUE/);
-    expect(() => store.updateEntryById(other, { requestId: "same" })).toThrow(/UNIQUE/);
+    const first = store.insertEntry(entryWith({ requestId: "same", finalText: "first" }));
+    const other = store.insertEntry(entryWith({ requestId: "other" }));
+    expect(() => store.insertEntry(entryWith({ requestId: "same" }))).toThrow(/UNIQUE/);
+    expect(() => store.updateEntryById(other, entryWith({ requestId: "same" }))).toThrow(/UNIQUE/);
     expect(store.getEntryById(first)?.finalText).toBe("first");
   });
 
   it("are replaced whole by an update", () => {
-    const id = store.insertEntry({ requestId: "old", errorMessage: "x", audio: { bytes: [1] } });
-    expect(store.updateEntryById(id, { requestId: "new", finalText: "text" })).toBe(1);
+    const id = store.insertEntry(
+      entryWith({ requestId: "old", errorMessage: "x", audio: { bytes: [1] } }),
+    );
+    expect(store.updateEntryById(id, entryWith({ requestId: "new", finalText: "text" }))).toBe(1);
     expect(store.getEntryById(id)).toMatchObject({
       requestId: "new",
       finalText: "text",
-      errorMessage: null,
+      errorMessage: "",
       audioBytes: null,
     });
     for (const missing of [id + 1, 0, -1, "x", Number.NaN]) {
-      expect(store.updateEntryById(missing, {})).toBe(0);
+      expect(store.updateEntryById(missing, entryWith({}))).toBe(0);
       expect(store.deleteEntryById(missing)).toBe(0);
       expect(store.getEntryById(missing)).toBeNull();
     }
@@ -143,7 +148,7 @@ describe("requests", () => {
   it("are deleted in turns, of which a failure undoes none and the log keeps nothing", async () => {
     const clock = endTurnsAfterEachRow();
     const insertThree = () =>
-      [1, 2, 3].map((day) => store.insertEntry({ startedAt: startedAt(day) }));
+      [1, 2, 3].map((day) => store.insertEntry(entryWith({ startedAt: startedAt(day) })));
     insertThree();
     const pruning = store.pruneOlderThan(startedAt(5));
     expect(store.listEntries().total).toBe(2);
@@ -161,10 +166,10 @@ describe("requests", () => {
   });
 
   it("are gone for everybody as soon as they are cleared, and their ids with them", () => {
-    for (const day of [1, 2, 3]) store.insertEntry({ startedAt: startedAt(day) });
+    for (const day of [1, 2, 3]) store.insertEntry(entryWith({ startedAt: startedAt(day) }));
     expect(store.clearAllEntries()).toBe(3);
     expect(store.listEntries()).toEqual({ items: [], total: 0 });
-    expect(store.insertEntry({ requestId: "kept" })).toBe(4);
+    expect(store.insertEntry(entryWith({ requestId: "kept" }))).toBe(4);
     expect(store.clearAllMeetingEntries()).toBe(0);
     store.close();
     store.init();
@@ -176,8 +181,10 @@ describe("requests", () => {
       readFileSync(path.join(folder, name)).includes("my PIN is 4711");
     const findTraces = () => readdirSync(folder).filter(onDisk);
     const text = "my PIN is 4711 ".repeat(1000);
-    const id = store.insertEntry({ finalText: text });
-    store.insertEntry({ originalText: text, audio: { bytes: new Uint8Array(2_000_000) } });
+    const id = store.insertEntry(entryWith({ finalText: text }));
+    store.insertEntry(
+      entryWith({ originalText: text, audio: { bytes: new Uint8Array(2_000_000) } }),
+    );
     expect(findTraces()).not.toEqual([]);
     store.deleteEntryById(id);
     store.clearAllEntries();
@@ -303,7 +310,7 @@ describe("meetings", () => {
 
 it("prunes what is old, but no draft of a meeting that may still run", async () => {
   for (const day of [1, 9]) {
-    store.insertEntry({ startedAt: startedAt(day) });
+    store.insertEntry(entryWith({ startedAt: startedAt(day) }));
     store.insertMeetingEntry({ startedAt: startedAt(1), createdAt: startedAt(day) });
     for (const status of ["recording", "finalizing", "recoverable", "failed"]) {
       store.upsertMeetingDraft({
@@ -326,7 +333,7 @@ it("counts as activity what brought a text and no error", () => {
     { requestId: "tab", finalText: "a", errorMessage: "\t" },
     { requestId: "failed", finalText: "a", status: "error" },
   ];
-  for (const entry of entries) store.insertEntry({ startedAt: startedAt(2), ...entry });
+  for (const entry of entries) store.insertEntry(entryWith({ startedAt: startedAt(2), ...entry }));
   store.insertMeetingEntry({ requestId: "cloud", finalText: "a" });
   store.insertMeetingEntry({
     requestId: "local",
@@ -362,7 +369,7 @@ describe("opening", () => {
   });
 
   it("leaves an unreadable file untouched and stays closed", () => {
-    store.insertEntry({ finalText: "text" });
+    store.insertEntry(entryWith({ finalText: "text" }));
     store.close();
     const damaged = readFileSync(file);
     damaged.fill(0xee, 100, 4096);

@@ -4,7 +4,7 @@ import {
   type StatementResultingChanges,
   type StatementSync,
 } from "node:sqlite";
-import type { HistoryEntryInput } from "../../shared/history/history-entry-payload.ts";
+import type { HistoryEntryPayload } from "../../shared/history/history-entry-payload.ts";
 import type {
   HistoryEntryDetail,
   HistoryListItem,
@@ -184,8 +184,30 @@ export class HistoryStore {
     this.#save(() => inTransaction(this.#requireOpen().database, work));
   }
 
-  insertEntry(payload: HistoryEntryInput): number {
-    return this.#insert("request_runs", buildRequestEntryRow(payload));
+  insertEntry(entry: HistoryEntryPayload): number {
+    return this.#insert("request_runs", buildRequestEntryRow(entry));
+  }
+
+  /** What is to become an entry, should Tovrin end before a better one is saved. */
+  saveRequestDraft(entry: HistoryEntryPayload): void {
+    const row = { request_id: entry.requestId, entry_json: JSON.stringify(entry) };
+    this.#save(() => this.#change(upsertSql("request_drafts", row, ["entry_json"]), row));
+  }
+
+  discardRequestDraft(requestId: string): void {
+    this.#change("DELETE FROM request_drafts WHERE request_id = ?", requestId);
+  }
+
+  /** Makes entries of all drafts, and answers them. */
+  adoptRequestDrafts(): HistoryEntryPayload[] {
+    // Tovrin may have ended right after the entry was saved.
+    const drafts = this.#all<{ entryJson: string }>(`
+      SELECT entry_json AS entryJson FROM request_drafts
+      WHERE request_id NOT IN (SELECT request_id FROM request_runs) ORDER BY rowid`);
+    const entries = drafts.map(({ entryJson }) => JSON.parse(entryJson) as HistoryEntryPayload);
+    for (const entry of entries) this.insertEntry(entry);
+    this.#requireOpen().database.exec("DELETE FROM request_drafts");
+    return entries;
   }
 
   listEntries(params: HistoryListParams = {}): HistoryPage<HistoryListItem> {
@@ -203,11 +225,11 @@ export class HistoryStore {
   }
 
   /** Replaces the whole row, its request id included. */
-  updateEntryById(id: unknown, payload: HistoryEntryInput): number {
+  updateEntryById(id: unknown, entry: HistoryEntryPayload): number {
     const rowId = normalizeRowId(id);
     this.#requireOpen();
     if (rowId === null) return 0;
-    const row = buildRequestEntryRow(payload);
+    const row = buildRequestEntryRow(entry);
     const assignments = Object.keys(row).map((column) => `${column} = :${column}`);
     const sql = `UPDATE request_runs SET ${assignments.join(", ")} WHERE id = :id`;
     return Number(this.#writeAndForget(sql, { ...row, id: rowId }).changes);
@@ -219,6 +241,7 @@ export class HistoryStore {
 
   clearAllEntries(): number {
     const total = this.#clear("request_runs");
+    this.#requireOpen().database.exec("DELETE FROM request_drafts");
     deleteHistorySetAside(this.#path);
     return total;
   }

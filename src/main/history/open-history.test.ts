@@ -12,6 +12,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { expect, it, vi } from "vitest";
+import { buildHistoryEntryPayload as entryWith } from "../../shared/history/history-entry-payload.ts";
 import { HistoryStore } from "./history-store.ts";
 import { openHistory } from "./open-history.ts";
 
@@ -21,11 +22,11 @@ it("keeps a damaged file with its log until the history is cleared, and begins a
   const [file, source] = [path.join(folder, "a.sqlite"), path.join(folder, "b.sqlite")];
   const earlier = new HistoryStore(source);
   earlier.init();
-  const id = earlier.insertEntry({ finalText: "one" });
+  const id = earlier.insertEntry(entryWith({ finalText: "one" }));
   const other = new DatabaseSync(source);
   other.exec("PRAGMA wal_checkpoint(TRUNCATE)");
   other.close();
-  earlier.updateEntryById(id, { finalText: "two" });
+  earlier.updateEntryById(id, entryWith({ finalText: "two" }));
   // As a power cut leaves them: the newest text is in the log only.
   for (const part of ["", "-wal"]) copyFileSync(source + part, file + part);
   earlier.close();
@@ -35,7 +36,7 @@ it("keeps a damaged file with its log until the history is cleared, and begins a
   const { store } = openHistory(file, onStartedAnew);
   await vi.waitFor(() => expect(onStartedAnew).toHaveBeenCalledOnce());
   expect(store?.listEntries().total).toBe(0);
-  store?.insertEntry({ finalText: "three" });
+  store?.insertEntry(entryWith({ finalText: "three" }));
   store?.close();
   const isKept = () =>
     readdirSync(folder).some((name) => readFileSync(path.join(folder, name)).includes("two"));
@@ -57,7 +58,8 @@ it("notices damage at a save, too, and saves into a new file", async () => {
   const file = path.join(folder, "a.sqlite");
   const earlier = new HistoryStore(file);
   earlier.init();
-  for (let i = 0; i < 500; i += 1) earlier.insertEntry({ finalText: "words ".repeat(50) });
+  for (let i = 0; i < 500; i += 1)
+    earlier.insertEntry(entryWith({ finalText: "words ".repeat(50) }));
   earlier.close();
   // As a power cut leaves it: the first pages are whole.
   const content = readFileSync(file);
@@ -66,7 +68,7 @@ it("notices damage at a save, too, and saves into a new file", async () => {
   const onStartedAnew = vi.fn();
   const history = openHistory(file, onStartedAnew);
   expect(history.error).toBeNull();
-  const id = history.store?.insertEntry({ finalText: "new words" });
+  const id = history.store?.insertEntry(entryWith({ finalText: "new words" }));
   expect(history.store?.getEntryById(id)?.finalText).toBe("new words");
   await vi.waitFor(() => expect(onStartedAnew).toHaveBeenCalledOnce());
   history.close();

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { expect, it, vi } from "vitest";
+import { buildHistoryEntryPayload as entryWith } from "../../shared/history/history-entry-payload.ts";
 import { HistoryStore } from "./history-store.ts";
 import { pruneHistory } from "./prune-history.ts";
 
@@ -17,7 +18,7 @@ it("deletes what is old, but nothing by a clock that only this computer believes
     return store.listEntries().total;
   };
   for (const day of ["2025-11-01", "2026-02-01", "2026-02-08"]) {
-    store.insertEntry({ startedAt: `${day}T10:00:00Z` });
+    store.insertEntry(entryWith({ startedAt: `${day}T10:00:00Z` }));
   }
   // The newest entry tells when the clock was right, where no earlier start has noted it.
   expect(await startOn("2026-09-17")).toBe(3);
@@ -26,7 +27,7 @@ it("deletes what is old, but nothing by a clock that only this computer believes
   expect(readServiceTimeMs).toHaveBeenCalledOnce();
 
   expect(await startOn("2026-09-17")).toBe(2);
-  store.insertEntry({ startedAt: "2026-09-17T10:00:00Z" });
+  store.insertEntry(entryWith({ startedAt: "2026-09-17T10:00:00Z" }));
   expect(await startOn("2026-09-18")).toBe(3);
   readServiceTimeMs.mockRejectedValueOnce(new Error("fetch failed"));
   await expect(startOn("2026-09-19")).rejects.toThrow("fetch failed");

@@ -1,7 +1,9 @@
+import { createNotice } from "../../shared/notice.ts";
 import {
   type IndicatorState,
   isOverlaySessionActive,
   normalizeOverlaySession,
+  type OverlaySession,
 } from "../../shared/overlay/overlay-session.ts";
 import { sendToSurface } from "../surfaces/window-state.ts";
 import { refreshOverlayState } from "./overlay-draw.ts";
@@ -14,6 +16,16 @@ import {
   scheduleOverlayToastDismissTimer,
   showOverlayToast,
 } from "./toasts/overlay-toasts.ts";
+
+/** Every state that the engine asks for. */
+export const indicatorChanged = createNotice<OverlaySession>("Indicator changed");
+
+let rescueWords = (): boolean => false;
+
+/** `rescue` puts what was said so far into the history, and answers whether there was anything. */
+export function rescueInterruptedWordsWith(rescue: () => boolean): void {
+  rescueWords = rescue;
+}
 
 /** Takes what the engine, or the controller in its place, wants the overlay to show. */
 export function applyIndicatorState(state: IndicatorState): void {
@@ -30,6 +42,7 @@ export function applyIndicatorState(state: IndicatorState): void {
   if (transition !== "none") clearOverlayToastTimer();
   overlayState.toasts = toasts;
   overlayState.indicator = next;
+  indicatorChanged.emit(next);
 
   if (next.phase !== "recording" && overlayState.waveformLevel !== 0) applyOverlayWaveformLevel(0);
   if (transition === "activated-pending") scheduleOverlayToastDismissTimer();
@@ -52,10 +65,13 @@ export function applyOverlayWaveformLevel(level: number): void {
 export function handleEngineVoiceInterruption(): boolean {
   if (!isOverlayIndicatorActive()) return false;
   const label = overlayState.indicator.mode === "copilot" ? "Copilot" : "Recording";
+  const advice = rescueWords()
+    ? "What you said until then is in the history."
+    : "Please try again.";
   applyIndicatorState({ phase: "idle", mode: "none", text: "", overlay: null });
   showOverlayToast({
     title: "Recording interrupted",
-    message: `${label} stopped because the app needed to recover. Please try again.`,
+    message: `${label} stopped because the app needed to recover. ${advice}`,
     variant: "warning",
     durationMs: 5000,
   });

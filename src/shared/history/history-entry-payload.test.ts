@@ -3,6 +3,7 @@ import {
   appendTraceDetailTiming,
   buildHistoryEntryPayload,
   type HistoryEntryInput,
+  isHistoryEntryPayload,
 } from "./history-entry-payload.ts";
 import type { TraceDetail } from "./trace-detail.ts";
 
@@ -80,7 +81,22 @@ test.each<[string, HistoryEntryInput, Record<string, unknown>]>([
     { screenshot: null },
   ],
 ])("%s", (_name, input, expected) => {
-  expect(buildHistoryEntryPayload(input)).toMatchObject(expected);
+  const entry = buildHistoryEntryPayload(input);
+  expect(entry).toMatchObject(expected);
+  expect(isHistoryEntryPayload(entry)).toBe(true);
+});
+
+test.each([
+  { mode: "poem" },
+  { status: "fine" },
+  { startedAt: "yesterday" },
+  { durationMs: -1 },
+  { audioDurationMs: Number.MAX_VALUE },
+  { finalText: 42 },
+  { audio: { mimeType: "audio/wav", bytes: [1] } },
+  { windowInfo: undefined },
+])("no entry with %j crosses a channel", (fault) => {
+  expect(isHistoryEntryPayload({ ...buildHistoryEntryPayload(), ...fault })).toBe(false);
 });
 
 test("a stage needs a name; its duration is never negative", () => {

@@ -61,16 +61,18 @@ function normalizeIsoTimestamp(value: unknown, fallback: string): string {
   return Number.isNaN(date.getTime()) ? fallback : date.toISOString();
 }
 
+/** SQLite keeps larger numbers too, but reading one back throws, and takes its whole page along. */
 function normalizeNonNegativeInteger(value: unknown): number | null {
   const number = readNumber(value);
-  return Number.isFinite(number) && number >= 0 ? Math.floor(number) : null;
+  const isUsable = Number.isFinite(number) && number >= 0;
+  return isUsable ? Math.min(Math.floor(number), Number.MAX_SAFE_INTEGER) : null;
 }
 
-export function normalizeMode(value: unknown): HistoryMode {
+function normalizeMode(value: unknown): HistoryMode {
   return oneOf(HISTORY_MODES, value) ?? "transcription";
 }
 
-export function normalizeStatus(value: unknown, fallback: HistoryStatus): HistoryStatus {
+function normalizeStatus(value: unknown, fallback: HistoryStatus): HistoryStatus {
   return oneOf(HISTORY_STATUSES, value) ?? fallback;
 }
 
@@ -139,6 +141,36 @@ export function appendTraceDetailTiming(
   });
 }
 
+const isText = (value: unknown) => typeof value === "string";
+const isLength = (value: unknown) => Number.isSafeInteger(value) && Number(value) >= 0;
+const orNull = (test: (value: unknown) => boolean) => (value: unknown) =>
+  value === null || test(value);
+const isAttachment = (value: unknown) =>
+  isRecord(value) && isText(value.mimeType) && ArrayBuffer.isView(value.bytes);
+
+const FIELDS: Record<keyof HistoryEntryPayload, (value: unknown) => boolean> = {
+  requestId: orNull(isText),
+  mode: (mode) => oneOf(HISTORY_MODES, mode) !== null,
+  status: (status) => oneOf(HISTORY_STATUSES, status) !== null,
+  startedAt: (time) => isText(time) && !Number.isNaN(Date.parse(String(time))),
+  durationMs: isLength,
+  audioDurationMs: orNull(isLength),
+  executionMode: (mode) => oneOf(["local", "cloud", ""], mode) !== null,
+  finalText: isText,
+  originalText: isText,
+  errorMessage: isText,
+  warningMessage: isText,
+  windowInfo: orNull(isRecord),
+  audio: orNull(isAttachment),
+  screenshot: orNull(isAttachment),
+};
+
+/** Asked by the channels for every entry that crosses them; whoever gets one can trust its type. */
+export function isHistoryEntryPayload(value: unknown): value is HistoryEntryPayload {
+  return isRecord(value) && Object.entries(FIELDS).every(([name, test]) => test(value[name]));
+}
+
+/** The one way to make an entry. */
 export function buildHistoryEntryPayload(input: HistoryEntryInput = {}): HistoryEntryPayload {
   const startedAt = normalizeIsoTimestamp(input.startedAt, new Date().toISOString());
   const completedAt = normalizeIsoTimestamp(input.completedAt, startedAt);

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { buildHistoryEntryPayload } from "../history/history-entry-payload.ts";
 import { getIpcDescriptor } from "./contract.ts";
 import { toSafeByteBuffer } from "./safe-byte-buffer.ts";
 
@@ -37,7 +38,7 @@ const accepted: [string, unknown[]][] = [
   ["hotkeys-clear-latched-state", []],
   ["hotkeys-clear-latched-state", ["reason"]],
   ["hotkeys-clear-latched-state", ["reason", 5]],
-  ["history-update", [5, {}]],
+  ["history-update", [5, buildHistoryEntryPayload()]],
   ["ai-audio-run", [{ url: "", body: { kind: "binary", bytes: bytes(20_000_000) } }]],
 ];
 
@@ -76,7 +77,8 @@ const refused: [string, unknown[]][] = [
   ["realtime-socket-open", [{ socketId: "s", url: "u", more: 1 }]],
   ["realtime-socket-close", [{ socketId: "s", reason: "é".repeat(62) }]],
   ["realtime-socket-close", [{ socketId: "s", code: 1000.5 }]],
-  ["history-update", ["5", {}]],
+  ["history-update", ["5", buildHistoryEntryPayload()]],
+  ["history-save-entry", [{ ...buildHistoryEntryPayload(), mode: "poem" }]],
   ["ai-audio-run", [{ url: "", body: { kind: "text", value: text(65_537) } }]],
   ["ai-audio-run", [{ url: "", body: { kind: "toString" } }]],
 ];

@@ -304,7 +304,7 @@ export const IPC_CONTRACT = Object.freeze({
   // History
   "history-save-entry": invoke<[HistoryEntryPayload], HistorySaveResult>(
     to.engine,
-    rule.isRichMediaRecordRequest,
+    rule.isHistoryEntryRequest,
   ),
   "history-update": invoke<[id: number, entry: HistoryEntryPayload], HistoryUpdateResult>(
     to.mainEngine,

@@ -1,3 +1,4 @@
+import { isHistoryEntryPayload } from "../history/history-entry-payload.ts";
 import { isIndicatorState } from "../overlay/overlay-session.ts";
 import { isFiniteNumber, isRecord } from "../value-kinds.ts";
 import {
@@ -156,8 +157,13 @@ export const isEngineCommandRecord = one(
   (value) => isRichMediaBoundedRecord(value) && isBoundedText(value.name),
 );
 
+const isHistoryEntry: Test = (value) =>
+  isRichMediaBoundedRecord(value) && isHistoryEntryPayload(value);
+
+export const isHistoryEntryRequest = one(isHistoryEntry);
+
 export const isHistoryUpdateRequest: ArgumentsValidator = (args) =>
-  args.length === 2 && isFiniteNumber(args[0]) && isRichMediaBoundedRecord(args[1]);
+  args.length === 2 && isFiniteNumber(args[0]) && isHistoryEntry(args[1]);
 
 const isAnalyticsValue: Test = (value) =>
   isBoolean(value) || isFiniteNumber(value) || isTextOf(0, 64)(value);

@@ -1,3 +1,4 @@
+import { VOICE_SESSION_TASKS, type VoiceSessionTask } from "../engine/voice-types.ts";
 import { isFiniteNumber, isRecord } from "../value-kinds.ts";
 
 /** What the overlay shows at one moment, and the pill's sizes and drawing metrics at scale 1. */
@@ -34,6 +35,13 @@ export interface OverlayAppBadge {
 
 export type OverlayTransport = "" | "batch" | "realtime" | "request" | "local-realtime";
 
+/** The request that is being spoken, as the history will know it. */
+export interface IndicatorRequest {
+  id: string;
+  task: VoiceSessionTask;
+  startedAtMs: number;
+}
+
 /** Details of an active state. An absent field reads as its default, unknown ones are ignored. */
 export interface IndicatorOverlayDetails {
   transport?: OverlayTransport;
@@ -48,6 +56,8 @@ export interface IndicatorOverlayDetails {
   liveTranscriptPreviewFinal?: boolean;
   /** The words will stand in the copilot panel's own input. */
   isForPanel?: boolean;
+  /** Whose words the live transcript holds. */
+  request?: IndicatorRequest | null;
   latched?: boolean;
   statusText?: string;
   statusTooltip?: string;
@@ -95,6 +105,12 @@ const BADGE_FIELDS: Record<keyof OverlayAppBadge, Test> = {
   loading: isFlag,
 };
 
+const REQUEST_FIELDS: Record<keyof IndicatorRequest, Test> = {
+  id: isText,
+  task: (task) => VOICE_SESSION_TASKS.some((known) => known === task),
+  startedAtMs: isCounter,
+};
+
 const DETAIL_FIELDS: Record<keyof IndicatorOverlayDetails, Test> = {
   transport: isText,
   copilotAvailable: isFlag,
@@ -105,6 +121,7 @@ const DETAIL_FIELDS: Record<keyof IndicatorOverlayDetails, Test> = {
   liveTranscriptPreview: isText,
   liveTranscriptPreviewFinal: isFlag,
   isForPanel: isFlag,
+  request: (request) => request === null || hasFields(request, REQUEST_FIELDS),
   latched: isFlag,
   statusText: isText,
   statusTooltip: isText,

@@ -1,0 +1,87 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { buildHistoryEntryPayload } from "../../shared/history/history-entry-payload.ts";
+import { HistoryStore } from "./history-store.ts";
+import { createRequestDrafts } from "./request-drafts.ts";
+
+let store: HistoryStore;
+let drafts: ReturnType<typeof createRequestDrafts>;
+
+/** As the next start finds it. */
+const startAgain = () => createRequestDrafts({ getHistoryStore: () => store });
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  store = new HistoryStore(":memory:");
+  store.init();
+  drafts = startAgain();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  store.close();
+});
+
+const show = (id: string, liveTranscriptPreview: string) =>
+  drafts.follow({
+    overlay: { request: { id, task: "dictation", startedAtMs: 0 }, liveTranscriptPreview },
+  });
+const readEntries = () =>
+  store.listEntries().items.map((item) => item.finalText || item.originalText);
+
+it("writes the words of a running request once a second, and only new ones", () => {
+  const save = vi.spyOn(store, "saveRequestDraft");
+  for (const words of ["", "one", "one two", "one two three"]) show("a", words);
+  expect(save).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(1000);
+  show("a", "one two three");
+  vi.advanceTimersByTime(5000);
+  expect(save).toHaveBeenCalledOnce();
+
+  // The whole program is killed.
+  expect(startAgain().turnIntoEntries()).toBe(true);
+  expect(store.listEntries().items).toMatchObject([
+    {
+      requestId: "a",
+      mode: "dictation",
+      status: "error",
+      startedAt: "1970-01-01T00:00:00.000Z",
+      originalText: "one two three",
+      errorMessage: "Tovrin ended before the text was finished.",
+    },
+  ]);
+  expect(startAgain().turnIntoEntries()).toBe(false);
+});
+
+it("leaves nothing of a request that was saved or thrown away", () => {
+  show("saved", "one");
+  const entry = buildHistoryEntryPayload({ requestId: "saved", finalText: "One." });
+  store.insertEntry(entry);
+  drafts.noteSaved(entry);
+  show("saved", "one again");
+  show("canceled", "two");
+  drafts.follow({ overlay: null });
+  vi.advanceTimersByTime(10_000);
+  expect(startAgain().turnIntoEntries()).toBe(false);
+  expect(readEntries()).toEqual(["One."]);
+});
+
+it("keeps an entry that was refused until it is saved, also over the end of Tovrin", () => {
+  const build = (requestId: string, finalText: string) =>
+    buildHistoryEntryPayload({ requestId, finalText, audio: { bytes: [1] } });
+  const [later, never] = [build("later", "Later."), build("never", "Never.")];
+  show("never", "never");
+  for (const entry of [later, never]) drafts.keepRefused(entry);
+  drafts.follow({ overlay: null });
+  vi.advanceTimersByTime(10_000);
+  store.insertEntry(later);
+  drafts.noteSaved(later);
+  // Nobody was cut short.
+  expect(startAgain().turnIntoEntries()).toBe(false);
+  expect(readEntries().toSorted()).toEqual(["Later.", "Never."]);
+});
+
+it("goes with the history when that is cleared", () => {
+  show("a", "one");
+  vi.advanceTimersByTime(1000);
+  store.clearAllEntries();
+  expect(startAgain().turnIntoEntries()).toBe(false);
+});

@@ -1,0 +1,96 @@
+import { errorMessage } from "../../shared/errors/error-message.ts";
+import {
+  buildHistoryEntryPayload,
+  type HistoryEntryPayload,
+} from "../../shared/history/history-entry-payload.ts";
+import type { OverlaySession } from "../../shared/overlay/overlay-session.ts";
+import type { IpcHandlerContext } from "../app/handler-context.ts";
+import type { HistoryStore } from "./history-store.ts";
+
+const WRITE_EVERY_MS = 1000;
+/** The sound of a long recording is compressed before its entry comes. */
+const ENTRY_TIMEOUT_MS = 10_000;
+
+const UNFINISHED_MESSAGE = "Tovrin ended before the text was finished.";
+
+/**
+ * Keeps on the disk what is being said: the page that will make an entry of it may end, and so may
+ * all of Tovrin.
+ */
+export function createRequestDrafts(ctx: Pick<IpcHandlerContext, "getHistoryStore">) {
+  let draft: HistoryEntryPayload | null = null;
+  let writeTimer: NodeJS.Timeout | null = null;
+  const saved = new Set<string | null>();
+  const refused = new Set<string | null>();
+
+  /** What fails now, as on a full disk, may work with the next words. Nobody speaks for a draft. */
+  function ask<Answer>(work: (store: HistoryStore) => Answer): Answer | null {
+    try {
+      const store = ctx.getHistoryStore();
+      return store && work(store);
+    } catch (error) {
+      console.warn("[history] request draft:", errorMessage(error));
+      return null;
+    }
+  }
+
+  const keep = (entry: HistoryEntryPayload) => ask((store) => store.saveRequestDraft(entry));
+
+  function write(): void {
+    if (writeTimer) clearTimeout(writeTimer);
+    writeTimer = null;
+    if (draft && !saved.has(draft.requestId) && !refused.has(draft.requestId)) keep(draft);
+  }
+
+  function discard(requestId: string | null): void {
+    if (requestId && !refused.has(requestId)) ask((store) => store.discardRequestDraft(requestId));
+  }
+
+  /** Whoever cancels wants nothing kept, and no entry comes. */
+  function endDraft(): void {
+    const requestId = draft?.requestId;
+    write();
+    draft = null;
+    if (requestId) setTimeout(discard, ENTRY_TIMEOUT_MS, requestId).unref();
+  }
+
+  return {
+    /** To be told of every state that the engine shows. */
+    follow({ overlay }: Pick<OverlaySession, "overlay">): void {
+      const { request, liveTranscriptPreview: words = "" } = overlay ?? {};
+      if (draft && draft.requestId !== request?.id) endDraft();
+      if (!request || !words.trim() || words === draft?.originalText) return;
+      draft = buildHistoryEntryPayload({
+        requestId: request.id,
+        mode: request.task === "copilotChat" ? "copilot-chat" : request.task,
+        startedAt: new Date(request.startedAtMs),
+        completedAt: new Date(),
+        originalText: words,
+        finalText: words,
+        errorMessage: UNFINISHED_MESSAGE,
+      });
+      writeTimer ??= setTimeout(write, WRITE_EVERY_MS).unref();
+    },
+
+    noteSaved({ requestId }: HistoryEntryPayload): void {
+      saved.add(requestId);
+      refused.delete(requestId);
+      discard(requestId);
+    },
+
+    /** The engine holds it, too, and tries again. But the engine may end first. */
+    keepRefused(entry: HistoryEntryPayload): void {
+      if (!entry.finalText && !entry.originalText) return;
+      refused.add(entry.requestId);
+      keep({ ...entry, audio: null, screenshot: null });
+    },
+
+    /** Once nobody is left who could finish them. Answers whether somebody was cut short. */
+    turnIntoEntries(): boolean {
+      write();
+      draft = null;
+      const entries = ask((store) => store.adoptRequestDrafts());
+      return !!entries?.some(({ errorMessage }) => errorMessage === UNFINISHED_MESSAGE);
+    },
+  };
+}
