@@ -7,6 +7,7 @@ const MAX_PREVIEW_LENGTH = 300;
 
 interface HistoryListRowProps {
   timestamp: string;
+  /** The most important one first. */
   badges: ReactNode;
   preview: string;
   isSelected?: boolean;
@@ -35,9 +36,12 @@ export function HistoryListRow({
             "bg-muted before:absolute before:inset-y-2.5 before:left-0 before:w-[3px] before:rounded-full before:bg-primary",
         )}
       >
-        <span className="flex h-6 items-center justify-between gap-2 pr-8">
-          <HintText className="truncate tabular-nums">{timestamp}</HintText>
-          <span className="flex max-w-[55%] shrink-0 gap-1">{badges}</span>
+        <span className="flex h-6 items-center gap-2 pr-7">
+          <HintText className="min-w-0 shrink-0 truncate tabular-nums">{timestamp}</HintText>
+          {/* From the right, as many as there is room for. */}
+          <span className="flex h-5 flex-1 flex-row-reverse flex-wrap gap-x-1 gap-y-2 overflow-hidden">
+            {badges}
+          </span>
         </span>
         <span className="line-clamp-2 text-sm leading-normal [overflow-wrap:anywhere]">
           {preview.slice(0, MAX_PREVIEW_LENGTH)}

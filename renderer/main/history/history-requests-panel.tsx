@@ -72,8 +72,8 @@ const describeRow = (item: ShownRequest) => ({
   timestamp: formatContextualDateTime(item.startedAt),
   badges: (
     <>
-      <HistoryModeBadge mode={item.mode} />
       {item.status === "error" && <HistoryStatusBadge status={item.status} />}
+      <HistoryModeBadge mode={item.mode} />
     </>
   ),
   preview: getHistoryItemPreview(item),
