@@ -10,7 +10,7 @@ import { type DictationRun, startDictation, useTransport } from "./harness/dicta
 import { clickIn, seeIn } from "./harness/look-and-click.ts";
 import { dictate, speakSentences } from "./harness/spoken-dictation.ts";
 import { waitFor } from "./harness/start-shell.ts";
-import { startTovrin } from "./harness/start-tovrin.ts";
+import { startTovrin, type TovrinRun } from "./harness/start-tovrin.ts";
 
 const SENTENCE = "the meeting starts at ten in the morning";
 const HISTORY = ".config/Tovrin-Desktop-Dev/history-v7.sqlite";
@@ -18,7 +18,11 @@ const HISTORY = ".config/Tovrin-Desktop-Dev/history-v7.sqlite";
 const recording = speakSentences([SENTENCE]);
 const runCommand = promisify(execFile);
 let run: DictationRun;
-afterEach(() => run?.stop());
+let next: TovrinRun | undefined;
+afterEach(async () => {
+  await next?.stop();
+  await run?.stop();
+});
 
 const start = (home?: string) =>
   startDictation({ sentence: SENTENCE, wav: recording.wav, ...(home ? { home } : {}) });
@@ -113,12 +117,13 @@ it("finds the words of a dictation again after its page or all of Tovrin was kil
   await run.tovrin.exited;
   await run.stop().catch(() => {});
 
-  const next = startTovrin({ home });
+  next = startTovrin({ home });
   await waitFor("the words", () => readWords().length === 2);
   for (const words of readWords()) expect(words).toMatch(/ten in the/i);
-  await waitFor("word of it", () =>
-    next.inPage<boolean>("overlay", `document.body?.innerText.includes("while you spoke")`),
-  );
+  const isTold = `document.body?.innerText.includes("while you spoke")`;
+  // The page may only just begin to load.
+  const lookAtOverlay = () => next?.inPage<boolean>("overlay", isTold).catch(() => false);
+  await waitFor("word of it", lookAtOverlay);
   await next.stop();
   rmSync(home, { recursive: true });
 });
