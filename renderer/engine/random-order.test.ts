@@ -166,6 +166,7 @@ async function startEngine(seed: number) {
     "history-save-entry": save,
     "execution-session-create": service.createSession,
     "ai-audio-run": service.upload,
+    "get-local-transcription-model-status": () => answerSoon(() => ({ downloaded: !fails(30) })),
     "local-realtime-asr-start": mostly,
     "local-realtime-asr-audio": mostly,
     "local-realtime-asr-stop": mostly,

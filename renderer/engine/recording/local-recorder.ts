@@ -1,5 +1,6 @@
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
+import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { LOCAL_DICTATION_MODEL_IDS } from "../../../src/shared/settings/local-model-ids.ts";
 import { setStatus } from "../state/dictation-panel.ts";
 import { isCurrent, isListening, state } from "../state/runtime-state.ts";
@@ -30,6 +31,21 @@ const LOCAL_COPY_INTERVAL_MS = 1000;
 function getLocalModel(): string | undefined {
   const model = state.config?.localTranscription.model;
   return Object.values(LOCAL_DICTATION_MODEL_IDS).find((known) => known === model);
+}
+
+/** Before the microphone opens: nobody would understand what it hears. */
+async function requireModelFiles(model: string): Promise<void> {
+  const status = await bridge().getLocalTranscriptionModelStatus(model);
+  if (status.downloaded) return;
+  throw new VoiceSessionStartupError(
+    "Download its model in Settings → Dictation Mode, or choose Cloud there.",
+    {
+      code: "local_model_missing",
+      title: "Local dictation isn't ready",
+      dedupeKey: "recording:local_model_missing",
+      destination: { kind: "settings", section: "transcription" },
+    },
+  );
 }
 
 const NO_LIVE_SPEECH: LiveSpeech = { text: "", finalizationMs: null, failure: null };
@@ -121,8 +137,10 @@ export async function startRecording(recording: VoiceRecording): Promise<void> {
       dedupeKey: "recording:media_recorder_unsupported",
     });
   }
+  enterStart(recording);
   const model = getLocalModel();
   if (model) {
+    await requireModelFiles(model);
     recording.activeRecordingTransport = "local-realtime";
     recording.localSpeech = createLocalRealtimeCapture({
       recording,
@@ -131,7 +149,6 @@ export async function startRecording(recording: VoiceRecording): Promise<void> {
       onFailure: (failure) => requestCaptureFailureStop(recording, failure),
     });
   }
-  enterStart(recording);
   const stream = await takeMicrophone(recording);
   try {
     await startCapture(recording, stream);

@@ -86,6 +86,7 @@ function createApi() {
         emitSpeechEvent = () => {};
       };
     },
+    getLocalTranscriptionModelStatus: vi.fn(async () => ({ downloaded: true })),
     startLocalRealtimeAsr: vi.fn(async (_: unknown): Promise<object> => ({ success: true })),
     sendLocalRealtimeAsrAudio: vi.fn(async (_: unknown): Promise<object> => ({ success: true })),
     stopLocalRealtimeAsr: vi.fn(async (_: unknown): Promise<object> => ({ success: true })),
@@ -432,6 +433,10 @@ test.each([
   ["a refused microphone", () => vi.stubGlobal("navigator", refusingNavigator)],
   ["a refused session", () => api.startLocalRealtimeAsr.mockResolvedValue({ success: false })],
   ["an unknown local model", () => useLocalModel("other")],
+  [
+    "a model that is not on this computer",
+    () => api.getLocalTranscriptionModelStatus.mockResolvedValue({ downloaded: false }),
+  ],
 ])("%s ends the start with one toast and no history", async (_name, obstruct) => {
   obstruct();
   await toggleRecording("transcription");

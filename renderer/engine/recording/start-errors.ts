@@ -10,6 +10,8 @@ export class VoiceSessionStartupError extends Error {
   code: string;
   title: string;
   dedupeKey: string;
+  /** The settings that help. */
+  destination: OverlayToastDestination | null;
 
   constructor(
     message: string,
@@ -17,9 +19,16 @@ export class VoiceSessionStartupError extends Error {
       code = "voice_start_failed",
       title = "Recording unavailable",
       dedupeKey = "recording:startup_failed",
-    }: { code?: string; title?: string; dedupeKey?: string } = {},
+      destination = null,
+    }: {
+      code?: string;
+      title?: string;
+      dedupeKey?: string;
+      destination?: OverlayToastDestination | null;
+    } = {},
   ) {
     super(message?.trim?.() || "Recording failed to start.");
+    this.destination = destination;
     this.code = code;
     this.title = title;
     this.dedupeKey = dedupeKey;
@@ -115,8 +124,9 @@ export function normalizeVoiceSessionStartupError(error: unknown): VoiceSessionS
     };
   }
   if (error instanceof VoiceSessionStartupError) {
-    const { message, code, title, dedupeKey } = error;
-    return { message, code, title, dedupeKey };
+    const { message, code, title, dedupeKey, destination } = error;
+    const help = destination && { destination, action: SETTINGS_ACTION };
+    return { message, code, title, dedupeKey, ...help };
   }
   return {
     message: `Recording failed to start: ${detail}`,

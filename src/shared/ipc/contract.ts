@@ -533,7 +533,7 @@ export const IPC_CONTRACT = Object.freeze({
 
   // Local models and application updates
   "get-local-transcription-model-status": invoke<[modelId: string], ModelStatusAnswer>(
-    to.main,
+    to.mainEngine,
     rule.requiredText,
   ),
   "check-local-transcription-model": invoke<[modelId: string], ModelCheckAnswer>(

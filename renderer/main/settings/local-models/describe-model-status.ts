@@ -20,6 +20,8 @@ export const FILE_TEXTS: ModelTexts = {
   missingButton: "Download",
 };
 
+const RUNNING: readonly string[] = ["downloading", "verifying", "installing"];
+
 const IDLE = { busy: false, progressVisible: false, progressPct: 0, progressLabel: "" };
 
 /** What a card shows of a model. */
@@ -55,7 +57,7 @@ export function describeModelStatus(
   });
   const missing = idle(texts.missing, "missing", texts.missingButton);
   if (answer.error !== undefined) return missing;
-  if (answer.downloaded && answer.state === "ready")
+  if (answer.downloaded && !RUNNING.includes(answer.state))
     return idle(texts.ready, "ready", texts.readyButton);
   if (answer.updateAvailable) return idle("Update available", "update", "Update");
   if (answer.repairRequired) return idle("Needs repair", "repair", "Repair");
