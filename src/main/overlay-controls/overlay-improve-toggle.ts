@@ -16,11 +16,11 @@ interface OverlayImproveCapability {
   reason: string;
 }
 
-/** The AI rewrite as the overlay shows it. */
+/** What the user wants, also while no rewrite is possible. */
 let improveEnabled = false;
 
-export function setOverlayImproveEnabled(value: unknown): void {
-  improveEnabled = Boolean(value);
+export function setOverlayImproveEnabled(value: boolean): void {
+  improveEnabled = value;
 }
 
 function getOverlayImproveCapability(ctx: IpcHandlerContext): OverlayImproveCapability {
@@ -33,9 +33,8 @@ function getOverlayImproveCapability(ctx: IpcHandlerContext): OverlayImproveCapa
 }
 
 function changeImproveEnabled(ctx: IpcHandlerContext, value: boolean): void {
-  const { available } = getOverlayImproveCapability(ctx);
-  improveEnabled = available && value;
-  if (!available) return;
+  improveEnabled = value;
+  if (!getOverlayImproveCapability(ctx).available) return;
   const config = ctx.getConfig();
   const { startMode, lastSelection } = getImproveWritingPreferencesFromConfig(config);
   // The engine repeats the flag at the end of every recording.
