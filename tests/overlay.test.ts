@@ -1,5 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import type { HistoryListItem } from "../src/shared/history/history-records.ts";
 import { type DictationRun, startDictation } from "./harness/dictation.ts";
 import { waitFor } from "./harness/start-shell.ts";
 
@@ -70,4 +71,43 @@ it("keeps the mode switcher under the pointer that has clicked the mini bar", as
   await run.tovrin.shell.click(id, `[data-overlay-action="cancel"]`);
   await run.tovrin.shell.moveCursor(0, 0);
   await seePill("idle");
+});
+
+const clickCancel = async () => {
+  const { id } = await overlay();
+  await run.tovrin.shell.hover(id, ".overlay-pill");
+  await delay(300);
+  await run.tovrin.shell.click(id, `[data-overlay-action="cancel"]`);
+};
+const pressEscapeTwice = async () => {
+  await run.tovrin.shell.shortcut("Escape");
+  await run.tovrin.shell.shortcut("Escape");
+};
+
+it.each([
+  ["by Escape", pressEscapeTwice],
+  ["on the pill", clickCancel],
+])("gives up a text that doesn't come, %s, and keeps what was said", async (_how, cancel) => {
+  const readHistory = async () =>
+    (await run.tovrin.inPage<{ items: HistoryListItem[] }>("main", "api.listHistory({})")).items;
+  const before = (await readHistory()).length;
+  await run.desktop.clearText();
+  await seePill("idle");
+  run.cloud.script.answerNext({ transcript: "Much too late.", delayMs: 30_000 });
+  await run.press();
+  await seePill("recording");
+  await delay(2000);
+  await run.release();
+  await seePill("processing");
+  await delay(500);
+  await cancel();
+  await run.tovrin.shell.moveCursor(0, 0);
+  await seePill("idle");
+  expect(await run.tovrin.shell.shortcuts()).toEqual([]);
+  const [entry] = await waitFor("the history entry", async () => {
+    const entries = await readHistory();
+    return entries.length > before && entries;
+  });
+  expect(entry).toMatchObject({ hasAudio: true });
+  expect((await run.desktop.readText()).text).toBe("");
 });

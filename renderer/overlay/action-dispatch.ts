@@ -79,6 +79,8 @@ export function dispatchControl(
     }
     case "toast_dismiss":
       return dispatchOverlayAction(view, type, {}, { allowWhenBusy: true });
+    case "cancel":
+      return dispatchOverlayAction(view, type, {}, { allowWhenBusy: true });
     default:
       return dispatchOverlayAction(view, type);
   }

@@ -3,7 +3,7 @@ import { OverlayModeSwitcher } from "./mode-switcher.tsx";
 import type { OverlayPage } from "./overlay-page.ts";
 import { OverlayPillView } from "./pill-view.tsx";
 import { OverlayToastCard } from "./toast-card.tsx";
-import { getSwitcherMode, isLatchedRecording } from "./view-state.ts";
+import { getSwitcherMode, hasControls, isLatchedRecording } from "./view-state.ts";
 
 const REDUCED_MOTION = matchMedia("(prefers-reduced-motion: reduce)");
 
@@ -23,7 +23,7 @@ export function OverlayRoot({ page }: { page: OverlayPage }) {
   const { generation, sequence, active, phase } = view;
   const drawn = state.heldView ?? view;
   const isExpanded =
-    drawn.active && ((pointerOverPill && drawn.phase === "recording") || isLatchedRecording(drawn));
+    drawn.active && ((pointerOverPill && hasControls(drawn)) || isLatchedRecording(drawn));
   const switcherMode = getSwitcherMode(drawn);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: other changes of a view are no new paint to wait for

@@ -131,12 +131,17 @@ function getControls({ mode, phase, processing, ...view }: OverlayViewState) {
   const isMeeting = mode === "meeting";
   const isBusy = processing || phase === "starting";
   const shortcutHint = phase === "recording" ? " (Shortcut: backtick)" : "";
+  const [cancelLabel, cancelTitle] = isMeeting
+    ? ["Stop and save meeting", "Stop and save meeting"]
+    : processing
+      ? ["Cancel", "Cancel; what you said stays in the history"]
+      : ["Cancel recording", "Cancel and discard recording"];
   const cancel = (
     <PillButton
       data-overlay-action="cancel"
-      aria-label={isMeeting ? "Stop and save meeting" : "Cancel recording"}
-      title={isMeeting ? "Stop and save meeting" : "Cancel and discard recording"}
-      disabled={processing}
+      aria-label={cancelLabel}
+      title={cancelTitle}
+      disabled={processing && isMeeting}
     >
       <X aria-hidden />
     </PillButton>

@@ -104,6 +104,10 @@ export function isLatchedRecording({ latched, active, phase }: OverlayViewState)
   return latched && active && phase === "recording";
 }
 
+/** Under the pointer the pill shows its controls; of a text on its way, how to do without it. */
+export const hasControls = ({ phase, mode }: OverlayViewState): boolean =>
+  phase === "recording" || (phase === "processing" && mode !== "meeting");
+
 /** The mode that the switcher shows, or null while there is none. */
 export function getSwitcherMode(view: OverlayViewState): "transcription" | "copilot" | null {
   if (!isLatchedRecording(view)) return null;

@@ -15,6 +15,7 @@ vi.mock(
 
 const RECORDING: IndicatorState = { phase: "recording", mode: "transcription" };
 const PROCESSING: IndicatorState = { phase: "processing", mode: "transcription" };
+const IDLE: IndicatorState = { phase: "idle", mode: "none" };
 const MEETING: IndicatorState = { phase: "recording", mode: "meeting" };
 
 let sent: string[] = [];
@@ -30,7 +31,7 @@ beforeEach(() => {
   } as never;
 });
 afterEach(() => {
-  followRecordingForShortcuts(PROCESSING);
+  followRecordingForShortcuts(IDLE);
   vi.useRealTimers();
   vi.restoreAllMocks();
 });
@@ -68,9 +69,11 @@ it("takes a long Escape for one press", () => {
   registerHotkey.stop();
 });
 
-it("forgets a first Escape when the recording ends", () => {
+it("keeps Escape until the text has come, and then forgets a first press", () => {
   pressAt("Escape", [0]);
   followRecordingForShortcuts(PROCESSING);
+  expect(shell.takenShortcuts()).toEqual(["Escape"]);
+  followRecordingForShortcuts(IDLE);
   expect(shell.takenShortcuts()).toEqual([]);
   expect(pressAt("Escape", [100])).toBe(0);
 });

@@ -6,8 +6,8 @@ import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import { onPageLost } from "../surfaces/page-presence.ts";
 import { getLiveWindow, sendToSurface } from "../surfaces/window-state.ts";
 
-// Escape and the backtick belong to the application in front. They are borrowed only while a
-// recording runs.
+// Escape and the backtick belong to the application in front. They are borrowed only while there is
+// something to cancel, or to be rewritten.
 
 const DOUBLE_ESC_WINDOW_MS = 1000;
 /** Less than any keyboard waits before it repeats a key that is held. */
@@ -26,6 +26,7 @@ const BACKTICK_VARIANTS = [
 ].map((modifiers) => `${modifiers}\``);
 
 let quickRecordingCancelActive = false;
+let backtickToggleActive = false;
 let quickRecordingCancelRegistered = false;
 let backtickToggleRegistered = false;
 /** 0 when no first press waits for its second. */
@@ -107,7 +108,7 @@ export function resetBacktickToggleState(): void {
 }
 
 export function syncBacktickToggleHotkey(): void {
-  if (!quickRecordingCancelActive) {
+  if (!backtickToggleActive) {
     resetBacktickToggleState();
     return;
   }
@@ -121,16 +122,14 @@ export function syncBacktickToggleHotkey(): void {
   }
 }
 
-function setQuickRecordingActive(active: boolean): void {
-  quickRecordingCancelActive = active;
+export function followRecordingForShortcuts({ phase, mode }: IndicatorState): void {
+  // Neither key does anything in a meeting, which lasts for hours.
+  const isRecording = phase === "recording" && mode !== "meeting";
+  backtickToggleActive = isRecording;
+  quickRecordingCancelActive = isRecording || (phase === "processing" && mode !== "meeting");
   syncQuickRecordingCancelHotkey();
   syncBacktickToggleHotkey();
 }
 
-export function followRecordingForShortcuts({ phase, mode }: IndicatorState): void {
-  // Neither key does anything in a meeting, which lasts for hours.
-  setQuickRecordingActive(phase === "recording" && mode !== "meeting");
-}
-
 // An engine that has gone cannot say that its recording is over.
-onPageLost("engine", () => setQuickRecordingActive(false));
+onPageLost("engine", () => followRecordingForShortcuts({ phase: "idle", mode: "none" }));
