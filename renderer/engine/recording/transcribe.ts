@@ -3,7 +3,6 @@ import type { VoiceExecutionTask } from "../../../src/shared/engine/voice-types.
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import { getUserFacingError } from "../../../src/shared/errors/user-facing-error.ts";
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
-import { setLiveTrace } from "../../../src/shared/history/live-trace.ts";
 import { awaitWithTimeout } from "../await-with-timeout.ts";
 import { maybeShowAccountLimitToast } from "../cloud/account-refresh.ts";
 import { type Transcript, transcribeAudio } from "../cloud/transcribe-audio.ts";
@@ -53,7 +52,6 @@ function startLiveTrace(stopped: StoppedRecording): void {
     traceDetails: recording.stageTimings,
   };
   state.liveTraceRun = stopped.traceRun;
-  setLiveTrace(stopped.traceRun);
 }
 
 /** What is known of the words before the recording is processed. */

@@ -403,15 +403,15 @@ export const IPC_CONTRACT = Object.freeze({
   // Copilot panel
   "copilot-chat-open-panel": invoke<[PanelSessionRequest], number | undefined>(
     to.mainEnginePanel,
-    rule.isRichMediaRecordRequest,
+    rule.isPanelSessionRequest,
   ),
   "copilot-chat-update-panel-context": send<[PanelContextUpdateRequest]>(
     to.mainEngine,
-    rule.isRichMediaRecordRequest,
+    rule.isPanelSessionRequest,
   ),
   "copilot-chat-recording-done": send<[PanelTranscriptionDone]>(
     to.engine,
-    rule.isRichMediaRecordRequest,
+    rule.isPanelSessionRequest,
   ),
   "copilot-panel-tabs-load": invoke<[], CopilotPanelTabsSnapshot | null>(to.panel, rule.noArgs),
   "copilot-panel-tabs-save": invoke<[CopilotPanelTabsSnapshot], OperationResult>(
@@ -447,8 +447,8 @@ export const IPC_CONTRACT = Object.freeze({
     [{ operationId: string }],
     { success: boolean; cancelled?: boolean }
   >(to.engine, rule.isCopilotBatchStreamCancelRequest),
-  "copilot-chat-panel-stream": send<[PanelLlmDelta]>(to.engine, rule.isRichMediaRecordRequest),
-  "copilot-chat-panel-result": send<[PanelLlmResult]>(to.engine, rule.isRichMediaRecordRequest),
+  "copilot-chat-panel-stream": send<[PanelLlmDelta]>(to.engine, rule.isPanelLlmDeltaRequest),
+  "copilot-chat-panel-result": send<[PanelLlmResult]>(to.engine, rule.isPanelLlmResultRequest),
   "copilot-chat-type-result": send<[CopilotTypeResultRequest]>(
     to.panel,
     rule.isRichMediaRecordRequest,

@@ -1,3 +1,8 @@
+import {
+  isPanelLlmDelta,
+  isPanelLlmResult,
+  isPanelSessionMessage,
+} from "../copilot/panel-payloads.ts";
 import { isHistoryEntryPayload } from "../history/history-entry-payload.ts";
 import { isIndicatorState } from "../overlay/overlay-session.ts";
 import { isFiniteNumber, isRecord } from "../value-kinds.ts";
@@ -296,6 +301,11 @@ export const isCopilotPanelTabsSnapshotRequest = one((value) => {
     tabOrder.every((id) => isTextOf(1, MAX_TAB_ID_LENGTH)(id) && Object.hasOwn(tabsById, id))
   );
 });
+
+const richRecord = (test: Test) => one((value) => isRichMediaBoundedRecord(value) && test(value));
+export const isPanelSessionRequest = richRecord(isPanelSessionMessage);
+export const isPanelLlmDeltaRequest = richRecord(isPanelLlmDelta);
+export const isPanelLlmResultRequest = richRecord(isPanelLlmResult);
 
 export const isCopilotBatchStreamCancelRequest = recordWith({ operationId: isTextOf(1, 128) });
 
