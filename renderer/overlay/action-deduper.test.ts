@@ -61,7 +61,6 @@ describe("isOverlayActionEnabled", () => {
     ["stop", undefined, recording, true],
     ["stop", undefined, busy, false],
     ["cancel", undefined, busy, true],
-    ["cancel", undefined, { ...busy, currentMode: "meeting" as const }, false],
     ["toast_dismiss", undefined, busy, true],
     ["toast_dismiss", undefined, { ...busy, elementDisabled: true }, false],
     ["open_chat", undefined, recording, false],

@@ -45,7 +45,7 @@ export function isOverlayActionEnabled(
 ): boolean {
   if (elementDisabled) return false;
   if (descriptor.type.startsWith("toast_")) return true;
-  if (processing && descriptor.type === "cancel") return currentMode !== "meeting";
+  if (processing && descriptor.type === "cancel") return true;
   if (processing || disabled) return false;
   switch (descriptor.type) {
     case "open_chat":

@@ -127,7 +127,7 @@ function Waveform({ view, waveCanvasRef }: WaveformProps) {
 }
 
 /** The round buttons of a session; folded away they take no pointer. */
-function getControls({ mode, phase, processing, ...view }: OverlayViewState) {
+function getControls({ mode, phase, processing, cancelable, ...view }: OverlayViewState) {
   const isMeeting = mode === "meeting";
   const isBusy = processing || phase === "starting";
   const shortcutHint = phase === "recording" ? " (Shortcut: backtick)" : "";
@@ -141,7 +141,7 @@ function getControls({ mode, phase, processing, ...view }: OverlayViewState) {
       data-overlay-action="cancel"
       aria-label={cancelLabel}
       title={cancelTitle}
-      disabled={processing && isMeeting}
+      disabled={processing && !cancelable}
     >
       <X aria-hidden />
     </PillButton>

@@ -35,6 +35,7 @@ describe("buildOverlayViewState", () => {
     const details = { latched: true, meetingTimerText: "01:00" };
     expect(build("processing", "transcription", details)).toMatchObject({
       latched: false,
+      cancelable: true,
       disabled: true,
       meetingTimerText: "",
     });

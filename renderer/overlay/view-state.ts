@@ -3,10 +3,11 @@ import type {
   OverlayPayload,
   OverlayToastTiming,
 } from "../../src/shared/overlay/overlay-payload.ts";
-import type {
-  OverlayAppBadge,
-  OverlayMode,
-  OverlayPhase,
+import {
+  canGiveUpText,
+  type OverlayAppBadge,
+  type OverlayMode,
+  type OverlayPhase,
 } from "../../src/shared/overlay/overlay-session.ts";
 import type { OverlayToast } from "../../src/shared/overlay/overlay-toast.ts";
 
@@ -30,6 +31,8 @@ export interface OverlayViewState {
   latched: boolean;
   appBadge: OverlayAppBadge | null;
   processing: boolean;
+  /** Processing, and the user may still do without the text. */
+  cancelable: boolean;
   disabled: boolean;
   statusText: string;
   statusTooltip: string;
@@ -52,6 +55,7 @@ export const INITIAL_OVERLAY_VIEW: Readonly<OverlayViewState> = Object.freeze({
   latched: false,
   appBadge: null,
   processing: false,
+  cancelable: false,
   disabled: false,
   statusText: "",
   statusTooltip: "",
@@ -66,6 +70,7 @@ function buildIndicatorView(payload: OverlayIndicatorPayload): Partial<OverlayVi
   return {
     active: true,
     processing,
+    cancelable: canGiveUpText(payload),
     disabled: processing,
     mode,
     copilotAvailable: details.copilotAvailable !== false,
@@ -105,8 +110,8 @@ export function isLatchedRecording({ latched, active, phase }: OverlayViewState)
 }
 
 /** Under the pointer the pill shows its controls; of a text on its way, how to do without it. */
-export const hasControls = ({ phase, mode }: OverlayViewState): boolean =>
-  phase === "recording" || (phase === "processing" && mode !== "meeting");
+export const hasControls = ({ phase, cancelable }: OverlayViewState): boolean =>
+  phase === "recording" || cancelable;
 
 /** The mode that the switcher shows, or null while there is none. */
 export function getSwitcherMode(view: OverlayViewState): "transcription" | "copilot" | null {

@@ -85,7 +85,8 @@ export function buildVoiceRecordingIndicatorPayload(
 }
 
 export function buildVoiceProcessingIndicatorPayload(
-  options: Omit<IndicatorOptions, "latched" | "appBadge"> & IndicatorStatus = {},
+  options: Omit<IndicatorOptions, "latched" | "appBadge"> &
+    IndicatorStatus & { isCancelable?: boolean } = {},
 ): VoiceIndicatorState {
   const mode = getOverlayMode(options.modeName);
   const text = trimmed(options.statusText) || "Processing...";
@@ -102,6 +103,7 @@ export function buildVoiceProcessingIndicatorPayload(
       ...details,
       statusText: text,
       statusTooltip: trimmed(options.statusTooltip),
+      isCancelable: options.isCancelable !== false,
     },
   };
 }

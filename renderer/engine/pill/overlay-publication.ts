@@ -25,7 +25,7 @@ import {
   recordingLifecycle,
   state,
 } from "../state/runtime-state.ts";
-import { getActiveTask } from "../state/task.ts";
+import { getActiveTask, getQuickProcessingText } from "../state/task.ts";
 import { logLatchDiagnostic } from "../state/trigger.ts";
 import type { CopilotOverlayOptions, VoiceRecording } from "../state/voice-recording.ts";
 import { buildCopilotAppBadge } from "./app-badge.ts";
@@ -49,6 +49,7 @@ const WAVEFORM_MONITOR_OPTIONS = {
 let levelMonitor: MicrophoneLevelMonitor | null = null;
 let lastDiagnosticKey = "";
 let meetingPill: IndicatorState | null = null;
+let runningRetries = 0;
 let isPublishing = false;
 
 function getIndicatorOptions(recording = state.recording): IndicatorOptions & IndicatorStatus {
@@ -77,6 +78,10 @@ function getIndicatorOptions(recording = state.recording): IndicatorOptions & In
 function describePill(): IndicatorState | null {
   const { phase, stopIntent } = recordingLifecycle;
   if (phase === "idle") {
+    if (runningRetries > 0) {
+      const statusText = getQuickProcessingText("transcription");
+      return buildVoiceProcessingIndicatorPayload({ statusText, isCancelable: false });
+    }
     if (meetingPill) return meetingPill;
     const writing = getUnfinishedRecordings().at(-1);
     if (writing) return buildVoiceProcessingIndicatorPayload(getIndicatorOptions(writing));
@@ -126,6 +131,21 @@ onStatusChange(publishOverlayState);
 export function setMeetingPill(pill: IndicatorState | null): void {
   meetingPill = pill;
   if (!recordingLifecycle.isBusy) publishOverlayState();
+}
+
+/**
+ * "Transcribing..." while a failed recording is tried again: whoever asked for that in a toast sees
+ * nothing else of it until the text arrives. Answers what takes it away.
+ */
+export function showRetryOnPill(): () => void {
+  let isRunning = true;
+  runningRetries += 1;
+  publishOverlayState();
+  return () => {
+    if (isRunning) runningRetries -= 1;
+    isRunning = false;
+    publishOverlayState();
+  };
 }
 
 /** At once, before anything is asked or opened: the user must see that the press was felt. */

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { globalShortcut } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
-import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
+import { canGiveUpText, type IndicatorState } from "../../shared/overlay/overlay-session.ts";
 import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import { onPageLost } from "../surfaces/page-presence.ts";
 import { getLiveWindow, sendToSurface } from "../surfaces/window-state.ts";
@@ -122,11 +122,11 @@ export function syncBacktickToggleHotkey(): void {
   }
 }
 
-export function followRecordingForShortcuts({ phase, mode }: IndicatorState): void {
+export function followRecordingForShortcuts(state: IndicatorState): void {
   // Neither key does anything in a meeting, which lasts for hours.
-  const isRecording = phase === "recording" && mode !== "meeting";
+  const isRecording = state.phase === "recording" && state.mode !== "meeting";
   backtickToggleActive = isRecording;
-  quickRecordingCancelActive = isRecording || (phase === "processing" && mode !== "meeting");
+  quickRecordingCancelActive = isRecording || canGiveUpText(state);
   syncQuickRecordingCancelHotkey();
   syncBacktickToggleHotkey();
 }

@@ -59,6 +59,8 @@ export interface IndicatorOverlayDetails {
   /** Whose words the live transcript holds. */
   request?: IndicatorRequest | null;
   latched?: boolean;
+  /** Only an explicit false counts. */
+  isCancelable?: boolean;
   statusText?: string;
   statusTooltip?: string;
   meetingTimerText?: string;
@@ -123,6 +125,7 @@ const DETAIL_FIELDS: Record<keyof IndicatorOverlayDetails, Test> = {
   isForPanel: isFlag,
   request: (request) => request === null || hasFields(request, REQUEST_FIELDS),
   latched: isFlag,
+  isCancelable: isFlag,
   statusText: isText,
   statusTooltip: isText,
   meetingTimerText: isText,
@@ -153,6 +156,11 @@ export function normalizeOverlaySession(state: IndicatorState): OverlaySession {
 
 export function isOverlaySessionActive(session: Pick<OverlaySession, "phase">): boolean {
   return ACTIVE_PHASES.includes(session.phase);
+}
+
+/** A text is on its way that the user may still do without. A meeting is never thrown away. */
+export function canGiveUpText({ phase, mode, overlay }: IndicatorState): boolean {
+  return phase === "processing" && mode !== "meeting" && overlay?.isCancelable !== false;
 }
 
 export function isOverlaySessionVisible(session: Pick<OverlaySession, "phase">): boolean {
