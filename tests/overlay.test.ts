@@ -111,3 +111,24 @@ it.each([
   expect(entry).toMatchObject({ hasAudio: true });
   expect((await run.desktop.readText()).text).toBe("");
 });
+
+it("says that a failed recording is tried again, and writes its text", async () => {
+  await run.desktop.clearText();
+  const error = { code: "PROVIDER_FAILED", message: "The provider failed." };
+  run.cloud.script.answerNext({ error });
+  // The application then tries an upload.
+  run.cloud.script.answerNext({ error });
+  await run.press();
+  await seePill("recording");
+  await delay(2000);
+  await run.release();
+  await seePill("toast");
+  run.cloud.script.answerNext({ transcript: "Heard in the end.", delayMs: 2000 });
+  await run.tovrin.shell.click((await overlay()).id, `[data-overlay-action="toast_click"]`);
+  await seePill("processing");
+  expect(await inOverlay(`document.querySelector(".overlay-status").innerText`)).toBe(
+    "Transcribing...",
+  );
+  expect((await run.waitForText()).text.trim()).toBe("Heard in the end.");
+  await seePill("idle");
+});

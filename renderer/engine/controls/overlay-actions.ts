@@ -9,6 +9,7 @@ import type { OverlayAction } from "../../../src/shared/overlay/overlay-action.t
 import { deliverHistoryRetryOutput } from "../history/history-retry.ts";
 import { persistWaitingHistoryEntries } from "../history/persist-entry.ts";
 import { stopMeeting } from "../meetings/meeting-stop.ts";
+import { showRetryOnPill } from "../pill/overlay-publication.ts";
 import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
 import {
   setError,
@@ -99,11 +100,14 @@ async function retryFailedRecording(requestId: string): Promise<void> {
 }
 
 async function retryFailedRecordingFromToast(requestId: string): Promise<void> {
+  const clearPill = showRetryOnPill();
   try {
     await retryFailedRecording(requestId);
   } catch (error) {
     showRetryFailure(error);
     throw error;
+  } finally {
+    clearPill();
   }
 }
 
