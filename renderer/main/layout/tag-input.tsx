@@ -46,7 +46,10 @@ export function TagInput({
   const onKeyDown = (event: KeyboardEvent) => {
     // An Enter that ends a composition chooses characters; the word is not finished with it.
     if (event.nativeEvent.isComposing) return;
-    if (event.key === "Backspace" && !typed && words.length > 0) change(words.slice(0, -1));
+    // A key that is still held from erasing what was typed takes no words along.
+    if (event.key === "Backspace" && !typed && !event.repeat && words.length > 0) {
+      change(words.slice(0, -1));
+    }
     if (event.key !== "Enter" && event.key !== ",") return;
     event.preventDefault();
     add(typed);

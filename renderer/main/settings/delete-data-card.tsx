@@ -13,7 +13,7 @@ import { InlineLink } from "./inline-link.tsx";
 import { PrivacyLinkButton } from "./privacy-link-button.tsx";
 import { NO_STATUS } from "./settings-ui-store.ts";
 
-const CHATS_STAY = "Copilot chats stay until you close them.";
+const CHATS_STAY = "Copilot chats stay until closed.";
 
 const TEXTS: Record<HistoryClearKind, { title: string; description: string; done: string }> = {
   requests: {

@@ -10,6 +10,7 @@ import { SettingsRow } from "../layout/settings-row.tsx";
 import { platformFamily } from "./platform-family.ts";
 import { saveSettingsPage } from "./save-settings-page.ts";
 import { SwitchRow } from "./switch-row.tsx";
+import { usePassingText } from "./use-passing-text.ts";
 import { useSettingsSection } from "./use-settings-section.ts";
 
 interface ShareRowProps {
@@ -63,6 +64,7 @@ function useIsSnoozed(untilMs: number): boolean {
 export function MiniBarCard() {
   const { draft, change } = useSettingsSection("app");
   const isSnoozed = useIsSnoozed(draft.overlayIdleQuickLineSnoozedUntilMs);
+  const [woken, setWoken] = usePassingText();
   const canHide = platformFamily() !== "other";
   return (
     <SettingsCard title="Mini bar settings">
@@ -72,14 +74,22 @@ export function MiniBarCard() {
         checked={draft.overlayIdleQuickLineEnabled}
         onChange={(overlayIdleQuickLineEnabled) => change({ overlayIdleQuickLineEnabled })}
       />
-      {isSnoozed && (
+      {(isSnoozed || woken) && (
         <SettingsRow
-          title="Mini bar is snoozed"
-          description="The mini bar will return automatically when its snooze period ends."
+          title={woken || "Mini bar is snoozed"}
+          description={
+            woken
+              ? "You can start dictation with the mouse again."
+              : "The mini bar will return automatically when its snooze period ends."
+          }
           control={
             <Button
               variant="outline"
+              className="select-none"
+              aria-disabled={woken !== ""}
               onClick={() => {
+                if (woken) return;
+                setWoken("Mini bar is back");
                 change({ overlayIdleQuickLineSnoozedUntilMs: 0 });
                 saveSettingsPage("app");
               }}

@@ -125,7 +125,7 @@ export function ReplaceRulesEditor() {
         </Button>
       </CollapsibleTrigger>
       <CollapsibleContent className="grid gap-3">
-        <div className="max-h-[360px] overflow-y-auto">
+        <div className="max-h-[360px] scroll-pt-8 overflow-y-auto">
           {rules.length > 0 && (
             <div
               aria-hidden

@@ -8,11 +8,10 @@ import { revealSettingsTarget } from "./reveal-settings-target.ts";
 import { saveOperationOf, saveSettingsPage } from "./save-settings-page.ts";
 import { settingsDraftController } from "./settings-draft-controller.ts";
 import type { SettingsDraftSection } from "./settings-ui-store.ts";
+import { usePassingText } from "./use-passing-text.ts";
 import { useSaveHint } from "./use-save-hint.ts";
 
 const GUIDANCE_ID = "settings-save-guidance";
-/** Longer than anybody's double click, and long enough to be read. */
-const OUTCOME_MS = 1500;
 
 function SettingsSaveHint({ hint, onReveal }: { hint: SaveHint; onReveal: () => void }) {
   const { text, linkLabel } = hint;
@@ -68,7 +67,8 @@ function SaveBar({ page, outcome, isSaving, onSave, onDiscard }: SaveBarProps) {
   return (
     <div
       {...focus}
-      className="slide-in-from-bottom-2 fade-in absolute inset-x-0 bottom-0 z-10 animate-in overflow-hidden border-t bg-card px-6 py-3 duration-200 [scrollbar-gutter:stable]"
+      // What a button of the page saves at once is done before the bar would show.
+      className="slide-in-from-bottom-2 fade-in absolute inset-x-0 bottom-0 z-10 animate-in overflow-hidden border-t bg-card fill-mode-both px-6 py-3 delay-100 duration-200 [scrollbar-gutter:stable]"
     >
       <div className="mx-auto flex max-w-[980px] flex-wrap items-center justify-between gap-3">
         <div className="flex min-w-0 flex-1 basis-72 items-center gap-2 text-sm">
@@ -87,7 +87,7 @@ function SaveBar({ page, outcome, isSaving, onSave, onDiscard }: SaveBarProps) {
             </span>
           )}
         </div>
-        <div className="ml-auto flex gap-2">
+        <div className="ml-auto flex select-none gap-2">
           <Button variant="outline" aria-disabled={isOver} onClick={onDiscard}>
             Discard
           </Button>
@@ -118,12 +118,7 @@ interface SettingsSaveBarProps {
  */
 export function SettingsSaveBar({ page, section, isDirty }: SettingsSaveBarProps) {
   const [isSaving, setSaving] = useState(false);
-  const [outcome, setOutcome] = useState("");
-  useEffect(() => {
-    if (!outcome) return;
-    const timer = setTimeout(() => setOutcome(""), OUTCOME_MS);
-    return () => clearTimeout(timer);
-  }, [outcome]);
+  const [outcome, setOutcome] = usePassingText();
   // Once nothing is unsaved any more, a failure told before would only confuse.
   useEffect(() => {
     if (isDirty) return () => void toast.dismiss(saveOperationOf(section));

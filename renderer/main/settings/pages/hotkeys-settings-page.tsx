@@ -93,7 +93,7 @@ export function HotkeysSettingsPage(page: ResettablePageProps) {
           description="While holding the base shortcut, press this extra key to lock Copilot"
           shortcut={hotkeys.copilotLatchHotkey}
         />
-        <StatusLine {...(status.shortcut ? NO_STATUS : status)} />
+        <StatusLine {...(status.isError && !status.shortcut ? status : NO_STATUS)} />
       </SettingsCard>
     </ResettablePage>
   );

@@ -7,6 +7,7 @@ import { DescriptionText } from "../../layout/texts.tsx";
 import { DeleteDataCard, type DeleteDataCardProps } from "../delete-data-card.tsx";
 import { PrivacyExplanations } from "../privacy-explanations.tsx";
 import { ResettablePage, type ResettablePageProps } from "../resettable-page.tsx";
+import { NO_STATUS } from "../settings-ui-store.ts";
 import { SwitchRow } from "../switch-row.tsx";
 import { useSettingsSection } from "../use-settings-section.ts";
 
@@ -47,14 +48,16 @@ export function PrivacySettingsPage(props: PrivacySettingsPageProps) {
           checked={draft.persistScreenshots}
           onChange={(persistScreenshots) => change({ persistScreenshots })}
         />
-        <DescriptionText>
-          Changing these toggles does not erase previously saved attachments. Transcripts continue
-          to be saved locally.
-        </DescriptionText>
-        <DescriptionText>
-          To keep Copilot from taking screenshots by itself, turn off “Include screenshot by
-          default” under Copilot Mode.
-        </DescriptionText>
+        <div className="grid gap-2">
+          <DescriptionText>
+            Changing these toggles does not erase previously saved attachments. Transcripts continue
+            to be saved locally.
+          </DescriptionText>
+          <DescriptionText>
+            To keep Copilot from taking screenshots by itself, turn off “Include screenshot by
+            default” under Copilot Mode.
+          </DescriptionText>
+        </div>
         <SettingsRow
           title={<label htmlFor={RETENTION_ID}>Remove history from this device after</label>}
           description="Cleanup runs when Tovrin starts. It covers saved requests, saved meetings, and eligible recoverable or failed drafts; recording and finalizing drafts are preserved."
@@ -75,7 +78,7 @@ export function PrivacySettingsPage(props: PrivacySettingsPageProps) {
             </NativeSelect>
           }
         />
-        <StatusLine {...status} />
+        <StatusLine {...(status.isError ? status : NO_STATUS)} />
       </SettingsCard>
       <DeleteDataCard onNavigate={onNavigate} onMeetingHistory={onMeetingHistory} />
     </ResettablePage>
