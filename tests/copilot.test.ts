@@ -265,6 +265,30 @@ describe("a question for the chat", () => {
     },
   );
 
+  it("goes without its picture when that is switched off while speaking", async () => {
+    await setDefault(true);
+    writeFileSync(microphone, QUESTION.wav);
+    await waitFor("the pill to rest", () => pillShows("idle"));
+    await strike("ctrl", "super", "c");
+    await waitFor("the pill to show that it listens", () => pillShows("recording"));
+    await waitFor("the picture of the letter", () =>
+      run.tovrin.inPage<boolean>(
+        "copilot-panel",
+        `Boolean(document.querySelector('[aria-label^="Preview"]'))`,
+      ),
+    );
+    await run.tovrin.inPage("overlay", `api.overlayAction({ type: "toggle_screenshot" })`);
+    await delay(QUESTION.durationMs);
+    await strike("ctrl", "super");
+    await waitFor("the question", async () => (await inputTexts()).some(Boolean));
+    await setDefault(false);
+    const asked = run.cloud.received.texts.length;
+    const { id } = await run.tovrin.window("copilot-panel");
+    await run.tovrin.shell.click(id, '[aria-label="Send message"]');
+    await waitFor("the service to be asked", () => run.cloud.received.texts.length > asked);
+    expect(run.cloud.received.texts.at(-1)?.input.context?.screen?.images).toEqual([]);
+  });
+
   it("waits no longer once its recording was too short: the next words go where they are spoken", async () => {
     const begun = "Compare the letters";
     keepOutOfLogs(begun);

@@ -239,3 +239,23 @@ it("puts dictated words where the dictation began, behind what was typed", async
   receiveTranscription({ transcript: "Nobody waits for this" });
   expect(getState().transcriptInput).toBe("Why?");
 });
+
+it("drops the session's picture when the pill's camera was switched off before the words came", () => {
+  const panel = playController();
+  receiveSessions();
+  const picture = (sourceId: string) => ({
+    sourceId,
+    dataUrl: `data:image/png;base64,${sourceId}`,
+  });
+  const initialScreenshots = [picture("letter")] as PanelInitPayload["initialScreenshots"];
+  panel.open({ recordingAlreadyStarted: true, initialScreenshots });
+  patch({ screenshots: [...getState().screenshots, picture("added") as never] });
+  const done = { source: "copilot-panel", transcript: "Why?", audioDurationMs: 900 };
+  receiveTranscription({ ...done, contextSelection: { includeScreenshot: false } });
+  expect(getState()).toMatchObject({
+    transcriptInput: "Why?",
+    screenshots: [{ sourceId: "added" }],
+    defaultScreenshots: [],
+    historySeed: { screenshotDataUrl: null, audioDurationMs: 900 },
+  });
+});

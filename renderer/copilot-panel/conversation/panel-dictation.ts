@@ -6,8 +6,8 @@ import type {
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { OverlayPayload } from "../../../src/shared/overlay/overlay-payload.ts";
 import { trimmed } from "../../../src/shared/trimmed.ts";
-import { isFiniteNumber } from "../../../src/shared/value-kinds.ts";
 import { findSessionTabId, patchTab, useCopilotPanelStore } from "../tabs/copilot-panel-store.ts";
+import type { TabFields } from "../tabs/copilot-panel-tab.ts";
 import { EMPTY_HISTORY_SEED } from "./history-seed.ts";
 import { focusQuestionInput } from "./question-inputs.ts";
 
@@ -59,6 +59,15 @@ function findTarget(done: PanelTranscriptionDone) {
   return tabsById[dictationTabId] ?? tabsById[ofSession] ?? tabsById[activeTabId];
 }
 
+/** Those that were added in the panel stay. */
+function withoutSessionPictures(tab: TabFields): Partial<TabFields> {
+  const ofSession = tab.defaultScreenshots.map(({ dataUrl }) => dataUrl);
+  return {
+    screenshots: tab.screenshots.filter(({ dataUrl }) => !ofSession.includes(dataUrl)),
+    defaultScreenshots: [],
+  };
+}
+
 export function receiveTranscription(done: PanelTranscriptionDone): void {
   if (!isAwaitingWords && done.source !== SOURCE) return;
   const tab = findTarget(done);
@@ -71,12 +80,18 @@ export function receiveTranscription(done: PanelTranscriptionDone): void {
     return;
   }
   const { requestId = "", startedAt = "", audioDurationMs } = done;
-  const seed = tab.historySeed ?? { ...EMPTY_HISTORY_SEED, requestId, startedAt };
-  const isTimed = isFiniteNumber(audioDurationMs) && audioDurationMs >= 0;
+  // The pill's camera can be switched off while the question is spoken.
+  const isPictureUnwanted = done.contextSelection?.includeScreenshot === false;
+  const historySeed = {
+    ...(tab.historySeed ?? { ...EMPTY_HISTORY_SEED, requestId, startedAt }),
+    ...(isPictureUnwanted ? { screenshotDataUrl: null } : {}),
+    ...(audioDurationMs ? { audioDurationMs: Math.round(audioDurationMs) } : {}),
+  };
   const input = tab.phase === "result" ? "followupInput" : "transcriptInput";
   patchTab(tab.tabId, {
     [input]: appendDictatedText(tab[input], transcript),
-    ...(isTimed ? { historySeed: { ...seed, audioDurationMs: Math.round(audioDurationMs) } } : {}),
+    ...(isPictureUnwanted ? withoutSessionPictures(tab) : {}),
+    historySeed,
   });
   if (tab.tabId === openTabId()) focusQuestionInput();
 }

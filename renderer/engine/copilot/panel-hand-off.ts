@@ -9,8 +9,5 @@ export function notifyCopilotPanelRecordingDone(recording: PanelTranscriptionDon
     startedAt: trimmed(recording.startedAt) || new Date().toISOString(),
     origin: "hotkey",
     source: "copilot-panel",
-    // Its picture is chosen in the panel, and its sound has been understood.
-    initialScreenshots: [],
-    contextSelection: { includeScreenshot: false },
   });
 }

@@ -134,3 +134,23 @@ it("leaves a panel in sight where the user has put it, and brings a hidden one t
   open();
   expect(panel.window().getBounds()).toEqual(corner);
 });
+
+it("lets no late picture in once its user wants none", async () => {
+  const panel = await openPanel();
+  const sessionId = panel.show({ recordingAlreadyStarted: true });
+  panel.ready();
+  panel.apply(sessionId);
+  const contextSelection = { includeScreenshot: false };
+  panel.sendRecordingDoneToActivePanel({ transcript: "Why?", contextSelection });
+  panel.updatePanelSessionContext({
+    sessionId,
+    windowInfo: null,
+    selectedText: null,
+    initialScreenshots: [{ dataUrl: "data:image/png;base64,AA==" } as never],
+    contextSelection: { includeScreenshot: true },
+  });
+  expect(panel.sent.at(-1)).toEqual([
+    "panel-context-update",
+    expect.objectContaining({ sessionId, initialScreenshots: [] }),
+  ]);
+});

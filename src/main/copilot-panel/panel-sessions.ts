@@ -215,6 +215,7 @@ export function sendRecordingDoneToActivePanel(recording: PanelTranscriptionDone
   if (!getPanelWindow()) return false;
   const { sessionId } = snapshot;
   snapshot.recordingAlreadyStarted = false;
+  snapshot.contextSelection = recording.contextSelection ?? snapshot.contextSelection;
   logPanelDiagnostic("recording-done routed to active panel session", {
     sessionId,
     ...summarizeSession(recording),
@@ -233,10 +234,15 @@ export function stopWaitingForRecording(sessionId: number): void {
   sendToPanelSession("panel-transcription-done", { sessionId, source: "copilot-panel" });
 }
 
-export function updatePanelSessionContext(update: PanelContextUpdate): boolean {
+export function updatePanelSessionContext(context: PanelContextUpdate): boolean {
   const { snapshot, unconfirmed } = panelState;
   // The user is in another conversation by now.
-  if (snapshot?.sessionId !== update.sessionId) return false;
+  if (snapshot?.sessionId !== context.sessionId) return false;
+  // Pictures may have been switched off since it was captured.
+  const { contextSelection } = snapshot;
+  const update = contextSelection.includeScreenshot
+    ? context
+    : { ...context, initialScreenshots: [], contextSelection };
   Object.assign(snapshot, update);
   const waiting = unconfirmed.get(update.sessionId);
   if (waiting) Object.assign(waiting, update);
