@@ -271,9 +271,7 @@ it("finds a changed byte, and then asks for a repair", async () => {
 it("leaves a model alone that another program holds", async () => {
   await install();
   const busy = Object.assign(new Error("busy"), { code: "EBUSY" });
-  vi.spyOn(fs, "createReadStream").mockImplementation(() => {
-    throw busy;
-  });
+  vi.spyOn(fs.promises, "open").mockRejectedValue(busy);
   const outcome = "check-failed";
   expect(await inspectInstalledModel(finalDir, manifest)).toEqual({ outcome, error: "busy" });
   expect(status().downloaded).toBe(true);
