@@ -1,3 +1,4 @@
+import { canSeeFrontWindow } from "../../../../src/shared/copilot/window-sight.ts";
 import { SettingsCard } from "../../layout/settings-card.tsx";
 import { ResettablePage, type ResettablePageProps } from "../resettable-page.tsx";
 import { SwitchRow } from "../switch-row.tsx";
@@ -5,6 +6,7 @@ import { useSettingsSection } from "../use-settings-section.ts";
 
 export function CopilotModeSettingsPage(page: ResettablePageProps) {
   const { draft, change } = useSettingsSection("copilot");
+  const canCapture = canSeeFrontWindow();
   return (
     <ResettablePage
       {...page}
@@ -15,8 +17,13 @@ export function CopilotModeSettingsPage(page: ResettablePageProps) {
       <SettingsCard title="Default context">
         <SwitchRow
           title="Include screenshot by default"
-          description="Capture the active window automatically when you start Copilot"
-          checked={draft.includeScreenshot}
+          description={
+            canCapture
+              ? "Capture the active window automatically when you start Copilot"
+              : "Available on Windows and macOS only."
+          }
+          checked={canCapture && draft.includeScreenshot}
+          disabled={!canCapture}
           onChange={(includeScreenshot) => change({ includeScreenshot })}
         />
         <SwitchRow
