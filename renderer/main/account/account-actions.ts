@@ -1,6 +1,6 @@
 import type { PublicAuthState } from "../../../src/shared/cloud/account.ts";
 import { reportDictationErrorToEngine } from "../../../src/shared/engine/dictation-runtime-service.ts";
-import { formatUserFacingErrorText } from "../../../src/shared/errors/user-facing-error.ts";
+import { getUserFacingError } from "../../../src/shared/errors/user-facing-error.ts";
 import type { OperationResult } from "../../../src/shared/ipc/operation-result.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
@@ -52,9 +52,11 @@ async function runAccountAction(
   [running, done]: readonly [string, string],
 ): Promise<boolean> {
   showStatus(running);
-  const isDone = await runNewestAttempt(request, (error) =>
-    showStatus(formatUserFacingErrorText(error, OPERATION), true),
-  );
+  const isDone = await runNewestAttempt(request, (error) => {
+    const { code, title, message } = getUserFacingError(error, { operation: OPERATION });
+    // Whoever changed their mind has met no failure.
+    showStatus(`${title}. ${message}`, code !== "SIGN_IN_ENDED");
+  });
   if (isDone) showStatus(done);
   return isDone;
 }

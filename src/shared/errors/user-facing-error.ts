@@ -81,7 +81,7 @@ const DEFINITIONS = {
   unavailable: {
     code: "SERVICE_UNAVAILABLE",
     title: "Tovrin's cloud has a problem",
-    message: "It isn't your connection. Try again in a moment.",
+    message: "Try again in a moment.",
     action: RETRY,
   },
   timeout: {
