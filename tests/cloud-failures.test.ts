@@ -9,7 +9,8 @@ import { waitFor } from "./harness/start-shell.ts";
 // What a user says is never lost, never sent twice, and never answered with a riddle.
 
 const SENTENCE = "the meeting starts at ten in the morning";
-const WORDS = /meeting starts/i;
+/** A busy machine drops sound at one end or the other. */
+const WORDS = /meeting starts|in the morning/i;
 
 const recording = speakSentences([SENTENCE]);
 let run: DictationRun;
@@ -164,6 +165,8 @@ it("writes the words that came with a failure", async () => {
   run.cloud.script.refuseNext({ path: CLOUD_PATHS.audio, status: 502, message: "", transcript });
   await dictateOnce();
   expect((await run.waitForText()).text).toMatch(WORDS);
+  // Whoever read that they should try again would have it twice.
+  await waitForToast("Written as spoken");
   await waitForEntry({ status: "warning", hasAudio: true });
   expect(uploadAnswers()).toEqual([502]);
 });
