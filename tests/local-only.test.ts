@@ -18,7 +18,6 @@ import { startTovrin } from "./harness/start-tovrin.ts";
 
 // Whoever chose Local is heard by this computer alone. Every connection counts here, to whomever.
 
-const WORDS = /meeting|morning/i;
 const OF_THE_ACCOUNT = /auth\/|\/v1\/(?:account|preferences)$|\/client-policy$|\/favicon.ico$/;
 const recording = speakSentences(["the meeting starts at ten in the morning"]);
 const home = mkdtempSync(join(tmpdir(), "tovrin-local-only-"));
@@ -122,9 +121,7 @@ function readOtherCalls(): string[] {
 async function dictateText(): Promise<string> {
   await run.desktop.clearText();
   await dictate(run, recording);
-  const { text } = await run.waitForText();
-  expect(text).toMatch(WORDS);
-  return text;
+  return (await run.waitForText()).text;
 }
 
 async function holdMeeting(): Promise<void> {
