@@ -182,7 +182,7 @@ it("asks for an update once the service wants one, and leaves the service alone"
     run.tovrin.inPage<boolean>("overlay", `!document.querySelector(".overlay-toast")`),
   );
   await run.press();
-  await pause(recording.durationMs / 2);
+  await pause(recording.durationMs);
   await run.release();
   await waitForToast("Update Tovrin");
   const later = run.cloud.received.requests.slice(sent).map(({ path }) => path);
