@@ -109,7 +109,9 @@ it("finds the words of a dictation again after its page or all of Tovrin was kil
   const sessionCount = sessions.length;
   await run.tovrin.shell.crash((await run.tovrin.window("engine")).id);
   await waitFor("the words", () => readWords().length === 1, 60_000);
-  expect(await readOverlay()).toContain("What you said until then is in the history.");
+  await waitFor("word of them", async () =>
+    (await readOverlay()).includes("What you said until then is in the history."),
+  );
   await run.release();
   await waitFor("the engine to be back", () => sessions.length > sessionCount, 60_000);
   await speakUntilItIsRead();
