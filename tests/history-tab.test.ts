@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { IDLE_DICTATION } from "../renderer/main/state/dictation-snapshot-store.ts";
 import { IDLE_STATUS } from "../renderer/main/state/meeting-ui-store.ts";
 import { ENTITLEMENT_KEYS, signedOutAuthState } from "../src/shared/cloud/account.ts";
 import type {
@@ -191,6 +192,44 @@ it("turns to the page before when the last one loses its only entry", async () =
   await page.close();
 });
 
+it("lets nobody lose an older request to a newer one, or to its own retry", async () => {
+  const page = await openHistory({ requests: 45 });
+  const save = (id: number) =>
+    page.evaluate(
+      ({ id, dictation }) => {
+        const newest = stored.requests[0] as HistoryListItem;
+        stored.requests.unshift({ ...newest, id, finalText: `What was said as number ${id}.` });
+        script.send("onEngineStateChanged", { dictation });
+      },
+      { id, dictation: { ...IDLE_DICTATION, lastRequestId: `request-${id}` } },
+    );
+  await heading(page).getByText("#45").waitFor();
+  // What was there before the page is no news.
+  await save(46);
+  await save(47);
+  await heading(page).getByText("#47").waitFor();
+
+  await page.getByRole("button", { name: "Next page" }).click();
+  await rowOf(page, 25).click();
+  await save(48);
+  await page.evaluate(() => {
+    script.answers.invokeEngine = { ok: true, value: { status: "success", historyPayload: {} } };
+    script.answers.updateHistoryEntry = (id: number) => {
+      const index = stored.requests.findIndex((entry) => entry.id === id);
+      stored.requests.unshift(...stored.requests.splice(index, 1));
+      return { success: true, updated: 1 };
+    };
+  });
+  await page.getByRole("button", { name: "Retry from audio" }).click();
+  await shown(page, "Retry completed successfully.").waitFor();
+  await rowOf(page, 25).waitFor({ state: "detached" });
+  await heading(page).getByText("#25").waitFor();
+  await page.getByRole("button", { name: "Previous page" }).click();
+  await rowOf(page, 48).waitFor();
+  await heading(page).getByText("#25").waitFor();
+  await page.close();
+});
+
 it("clears the list that shows, and doesn't ask again after the next sign-in", async () => {
   const page = await openHistory({ requests: 2, meetings: 2 });
   await heading(page).waitFor();
@@ -342,7 +381,7 @@ it.each([
     script.answers.listMeetings = answer;
   }, FAILURE);
   await page.getByRole("button", { name: "Refresh meeting history" }).click();
-  await page.getByText("History action failed. Nothing was changed. Try again.").waitFor();
+  await page.getByText("Another program is using the history's file.").waitFor();
   await expectNoFaults();
   await page.close();
 });

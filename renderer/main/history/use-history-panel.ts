@@ -5,7 +5,7 @@ import type { HistoryPage } from "../../../src/shared/history/history-records.ts
 import { type HistoryUiStore, useHistoryUiStore } from "../state/history-ui-store.ts";
 import { formatHistoryActionError } from "./history-item.ts";
 
-const PAGE_SIZE = 20;
+export const HISTORY_PAGE_SIZE = 20;
 
 export interface HistoryPanelProps {
   /** Whether the user sees the panel and may use it. */
@@ -77,9 +77,10 @@ export function useHistoryPanel<Item extends { id: number }>(
   const scroller = useRef<HTMLDivElement>(null);
   /** Since when the newest entry is wanted. An answer from before doesn't hold it yet. */
   const latestWantedSinceMs = useRef(Number.POSITIVE_INFINITY);
+  const selectedOnPage = useRef(0);
 
   const selectedId = useHistoryUiStore(collection.readSelectedId);
-  const list = collection.usePage(PAGE_SIZE, page, { enabled: isActive });
+  const list = collection.usePage(HISTORY_PAGE_SIZE, page, { enabled: isActive });
   // Out of sight, an entry needs no memory for its recording.
   const entry = collection.useEntry(isActive ? selectedId : null);
   const { items = [], total = 0 } = list.data ?? {};
@@ -91,7 +92,11 @@ export function useHistoryPanel<Item extends { id: number }>(
     if (!isAnswered) return;
     const wantsLatest = dataUpdatedAt >= latestWantedSinceMs.current;
     if (wantsLatest) latestWantedSinceMs.current = Number.POSITIVE_INFINITY;
-    if (!wantsLatest && items.some(({ id }) => id === selectedId)) return;
+    const isTurned = selectedOnPage.current !== page;
+    selectedOnPage.current = page;
+    // A retry moves an entry to the top of the first page. Whoever waited for it still looks at it.
+    const isKept = selectedId !== null && !isTurned;
+    if (!wantsLatest && (isKept || items.some(({ id }) => id === selectedId))) return;
     const first = items[0]?.id ?? null;
     if (first === selectedId) return;
     collection.select(first);
@@ -121,6 +126,7 @@ export function useHistoryPanel<Item extends { id: number }>(
       await collection.deleteEntry(id);
       if (items.length === 1) setPage(Math.max(0, page - 1));
       await collection.refresh();
+      if (collection.readSelectedId(useHistoryUiStore.getState()) === id) collection.select(null);
       // What had the focus is gone.
       frame.current?.focus();
     } catch (error) {
@@ -151,7 +157,7 @@ export function useHistoryPanel<Item extends { id: number }>(
     items,
     total,
     page,
-    pageCount: Math.max(1, Math.ceil(total / PAGE_SIZE)),
+    pageCount: Math.max(1, Math.ceil(total / HISTORY_PAGE_SIZE)),
     turnPage: setPage,
     isLoading: list.isPending,
     selectedId,
