@@ -1,52 +1,70 @@
+import { ChevronRight } from "lucide-react";
 import { formatDate } from "../../../src/shared/history/date-labels.ts";
 import type {
   MeetingDetail,
   MeetingListItem,
 } from "../../../src/shared/history/history-records.ts";
+import { readTranscriptText } from "../../../src/shared/meetings/transcript-text.ts";
+import { TranscriptParagraphs } from "../meetings/transcript-paragraphs.tsx";
 import { HistoryModeBadge } from "./history-badges.tsx";
-import { HistoryDetailCard } from "./history-detail-card.tsx";
+import { HistoryCopyButton } from "./history-copy-button.tsx";
+import { DetailBlock, HistoryDetailCard } from "./history-detail-card.tsx";
 import { HistoryDetailHeader } from "./history-detail-header.tsx";
 import {
   buildEchoDiagnosticsText,
-  buildSpeakerNamesText,
   formatMeetingDuration,
+  readSpeakerNames,
 } from "./meeting-texts.ts";
 
 /** The list brings everything but the speakers' names and the diagnostics, which follow. */
 export type ShownMeeting = Omit<MeetingListItem, "hasMicAudio" | "hasSystemAudio"> &
   Partial<Pick<MeetingDetail, "speakerNamesJson" | "diagnosticsJson">>;
 
+const NO_NAMES = {};
+
+function SavedTranscript({ item }: { item: ShownMeeting }) {
+  const { finalText } = item;
+  if (!finalText) return <HistoryDetailCard label="Transcript" value="No transcript available." />;
+  return (
+    <DetailBlock
+      title="Transcript"
+      actions={<HistoryCopyButton text={finalText} label="Transcript" />}
+    >
+      <div className="grid gap-3 leading-relaxed">
+        <TranscriptParagraphs
+          paragraphs={readTranscriptText(finalText, readSpeakerNames(item))}
+          speakerNames={NO_NAMES}
+        />
+      </div>
+    </DetailBlock>
+  );
+}
+
 export function MeetingDetailView({ item }: { item: ShownMeeting }) {
-  const duration = formatMeetingDuration(item.durationMs);
-  const speakerCount = item.speakerCount ?? 0;
+  const speakers = item.speakerCount === 1 ? "1 speaker" : `${item.speakerCount ?? 0} speakers`;
   const diagnostics = buildEchoDiagnosticsText(item);
   return (
     <>
       <HistoryDetailHeader
         title={`Meeting #${item.id}`}
-        description={[formatDate(item.createdAt), duration, `${speakerCount} speakers`].join(" • ")}
+        description={[
+          formatDate(item.startedAt),
+          formatMeetingDuration(item.durationMs),
+          speakers,
+        ].join(" • ")}
       >
         <HistoryModeBadge mode="meeting" />
       </HistoryDetailHeader>
-      <div className="grid gap-x-6 gap-y-4 @lg:grid-cols-2">
-        <HistoryDetailCard label="Started" value={formatDate(item.startedAt)} />
-        <HistoryDetailCard label="Completed" value={formatDate(item.completedAt)} />
-        <HistoryDetailCard label="Duration" value={duration} />
-        <HistoryDetailCard label="Speaker Count" value={String(speakerCount)} />
-        <HistoryDetailCard
-          full
-          copy
-          label="Transcript"
-          value={item.finalText || "No transcript available."}
-          className="text-base"
-        />
-        {item.speakerNamesJson !== undefined && (
-          <HistoryDetailCard full copy label="Speaker Names" value={buildSpeakerNamesText(item)} />
-        )}
-        {diagnostics && (
-          <HistoryDetailCard full copy label="Echo Diagnostics" value={diagnostics} />
-        )}
-      </div>
+      <SavedTranscript item={item} />
+      {diagnostics && (
+        <details className="group border-t pt-3">
+          <summary className="flex cursor-pointer list-none items-center gap-1 text-muted-foreground text-xs">
+            <ChevronRight className="size-3.5 group-open:rotate-90" />
+            Echo Diagnostics
+          </summary>
+          <HistoryDetailCard copy label="" value={diagnostics} />
+        </details>
+      )}
     </>
   );
 }

@@ -18,10 +18,8 @@ type StoredTexts = Partial<Pick<MeetingDetail, "speakerNamesJson" | "diagnostics
 export const formatMeetingDuration = (ms: number): string =>
   ms >= 60_000 ? formatMeetingTime(ms / 1000) : formatDuration(ms);
 
-/** Who is who, a line for each speaker. */
-export function buildSpeakerNamesText({ speakerNamesJson }: StoredTexts): string {
-  return listFields(readFields(speakerNamesJson)).join("\n") || "No speaker names assigned.";
-}
+export const readSpeakerNames = ({ speakerNamesJson }: StoredTexts): string[] =>
+  Object.values(readFields(speakerNamesJson)).map(String);
 
 /** What became of what both the microphone and the computer's sound had heard. */
 export function buildEchoDiagnosticsText({ diagnosticsJson }: StoredTexts): string {
