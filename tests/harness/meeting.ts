@@ -66,13 +66,10 @@ export async function startMeetingRun(): Promise<MeetingRun> {
   const { tovrin } = run;
 
   async function readView(): Promise<MeetingUiSnapshot> {
-    const [{ meeting = IDLE_STATUS }, { utterances, provisionalUtterances }] = await tovrin.inPage<
+    const [{ meeting = IDLE_STATUS }, transcript] = await tovrin.inPage<
       [{ meeting?: MeetingStatus }, MeetingTranscriptChange]
     >("main", "Promise.all([api.getEngineState(), api.getMeetingTranscript()])");
-    return {
-      ...meeting,
-      ...readTranscript(utterances, provisionalUtterances, meeting.identifySpeakers),
-    };
+    return { ...meeting, ...readTranscript(transcript, meeting.identifySpeakers) };
   }
   async function waitForView(what: string, isThere: (view: MeetingUiSnapshot) => boolean) {
     let last: MeetingUiSnapshot | undefined;

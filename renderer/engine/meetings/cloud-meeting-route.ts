@@ -3,12 +3,41 @@ import type { MeetingUtterance } from "../../../src/shared/history/history-recor
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { CloudMeetingRealtimeEvent } from "../../../src/shared/meetings/cloud-meeting.ts";
 import { applyTranscriptChange } from "../../../src/shared/meetings/transcript-change.ts";
+import {
+  readTranscriptGaps,
+  type TranscriptGap,
+} from "../../../src/shared/meetings/transcript-gaps.ts";
 import { refreshAccountAfterCloudSuccess } from "../cloud/account-refresh.ts";
-import { keepDraftUpToDate } from "./meeting-drafts.ts";
+import { showRuntimeFailureToast } from "../pill/toasts.ts";
+import { keepDraftUpToDate, keepGuessesInDraft } from "./meeting-drafts.ts";
 import type { MeetingPcmFrame } from "./meeting-pcm-recorder.ts";
-import { updateMeetingView } from "./meeting-view.ts";
+import { setMeetingIssue, updateMeetingView } from "./meeting-view.ts";
 import type { MeetingRoute, RunningMeeting } from "./running-meeting.ts";
 import { reportTranscriptionIssue } from "./transcript-events.ts";
+
+/** On a moody line, people need not hear of each failure. */
+const OUTAGE_COOLDOWN_MS = 60_000;
+
+/** For the table of failures, which has the user's words for it. */
+const OUTAGES: Record<TranscriptGap["side"], string> = {
+  all: "Meeting transcription issue: nobody is heard.",
+  mic: "Meeting transcription issue: the user is not heard.",
+  system: "Meeting transcription issue: the others are not heard.",
+};
+
+/** Shown for as long as it lasts. */
+function showOutage(gaps: readonly TranscriptGap[]): void {
+  const [side, other] = new Set(gaps.filter(({ end }) => end === null).map((gap) => gap.side));
+  const message = side ? OUTAGES[other ? "all" : side] : "";
+  setMeetingIssue("connection", message);
+  if (!message) return;
+  showRuntimeFailureToast(message, {
+    title: "Meeting transcription",
+    dedupeKey: "meeting:cloud_outage",
+    cooldownMs: OUTAGE_COOLDOWN_MS,
+    retryable: false,
+  });
+}
 
 /** Both sides go out apart, and come back as one transcript. */
 export async function startCloudMeetingRealtime(meeting: RunningMeeting): Promise<MeetingRoute> {
@@ -19,20 +48,24 @@ export async function startCloudMeetingRealtime(meeting: RunningMeeting): Promis
 
   function follow(event: CloudMeetingRealtimeEvent): void {
     if (event.type === "error") {
-      const message = `Cloud meeting transcription issue: ${event.error || "Unknown error"}`;
-      reportTranscriptionIssue(message, "meeting:cloud_realtime_error");
+      console.warn("A cloud meeting was refused in the middle of it:", event.error);
+      reportTranscriptionIssue("Meeting transcription stopped.", "meeting:cloud_realtime_error");
       return;
     }
     if (event.executionId !== executionId) return;
     diagnostics.soniox = event.diagnostics;
     const heardBefore = utterances;
     utterances = applyTranscriptChange(heardBefore, event);
+    const { transcriptGaps } = event.diagnostics;
+    const gaps = readTranscriptGaps(transcriptGaps, meeting.startedAtMs, captureMode);
     updateMeetingView({
       finalizedUtterances: utterances,
       provisionalUtterances: event.provisionalUtterances,
-      errorMessage: "",
+      gaps,
     });
+    showOutage(gaps);
     if (utterances !== heardBefore) void keepDraftUpToDate(meeting);
+    else keepGuessesInDraft(meeting);
   }
 
   async function sendFrame({ cleanedMic: mic, system }: MeetingPcmFrame): Promise<void> {

@@ -3,7 +3,7 @@ import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { LocalSpeechEvent } from "../../../src/shared/models/local-speech.ts";
 import { startLocalMeetingRealtime } from "./local-meeting-route.ts";
 import type { MeetingPcmFrame } from "./meeting-pcm-recorder.ts";
-import { getMeetingView } from "./meeting-view.ts";
+import { getMeetingStatus, getMeetingView } from "./meeting-view.ts";
 import type { RunningMeeting } from "./running-meeting.ts";
 
 test("a recogniser that ends is followed by one that gets what was not written down", async () => {
@@ -51,13 +51,13 @@ test("a recogniser that ends is followed by one that gets what was not written d
   Object.assign(latest() ?? {}, { hasEnded: true });
   hear(21, 23);
   await settle();
-  expect(getMeetingView().errorMessage).toContain("The helper has ended.");
+  expect(getMeetingStatus().errorMessage).toContain("The helper has ended.");
   hear(24, 25);
   expect(latest()?.frames).toEqual([13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 23, 24, 25]);
   write("After", 0.5, 1);
   write("Then", 1, 1.1, 1);
+  expect(getMeetingStatus().errorMessage).toBe("");
   expect(getMeetingView()).toMatchObject({
-    errorMessage: "",
     finalizedUtterances: [
       { text: "Before", start: 0 },
       { text: "After", start: expect.closeTo(1.7), end: expect.closeTo(2.2) },

@@ -6,7 +6,7 @@ import type { LocalSpeechEvent } from "../../../src/shared/models/local-speech.t
 import { LOCAL_MEETING_MODEL_ID } from "../../../src/shared/settings/local-model-ids.ts";
 import { MEETING_PCM_FRAME_SAMPLES, MEETING_PCM_SAMPLE_RATE } from "./meeting-audio-worklet.ts";
 import { keepDraftUpToDate } from "./meeting-drafts.ts";
-import { identifiesSpeakers, updateMeetingView } from "./meeting-view.ts";
+import { identifiesSpeakers, setMeetingIssue, updateMeetingView } from "./meeting-view.ts";
 import type { MeetingRoute, RunningMeeting } from "./running-meeting.ts";
 import { normalizeMeetingUtterances, reportTranscriptionIssue } from "./transcript-events.ts";
 
@@ -66,7 +66,8 @@ export async function startLocalMeetingRealtime(meeting: RunningMeeting): Promis
     transcript = [...before, ...heard];
     const writtenUntil = heard.findLast(({ isFinal }) => isFinal)?.end ?? 0;
     dropFrames(Math.floor(writtenUntil / FRAME_SECONDS) - droppedFrameCount);
-    updateMeetingView({ finalizedUtterances: transcript, errorMessage: "" });
+    updateMeetingView({ finalizedUtterances: transcript });
+    setMeetingIssue("transcription", "");
     void keepDraftUpToDate(meeting);
   }
 

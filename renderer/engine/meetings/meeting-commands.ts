@@ -1,7 +1,6 @@
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import type { OperationResult } from "../../../src/shared/ipc/operation-result.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
-import { formatTranscriptAsText } from "../../../src/shared/meetings/transcript-text.ts";
 import type { MeetingSettings } from "../../../src/shared/settings/app-config.ts";
 import { showRuntimeFailureToast } from "../pill/toasts.ts";
 import { writeTextToClipboard } from "../state/dictation-panel.ts";
@@ -9,10 +8,9 @@ import { state } from "../state/runtime-state.ts";
 import { startMeeting } from "./meeting-start.ts";
 import { stopMeeting } from "./meeting-stop.ts";
 import {
-  getMeetingView,
-  identifiesSpeakers,
   isMeetingActive,
   isMeetingBusy,
+  readMeetingTranscript,
   setMeetingError,
   updateMeetingView,
 } from "./meeting-view.ts";
@@ -74,12 +72,11 @@ export async function setMeetingIdentifySpeakers(identifySpeakers: boolean): Pro
 }
 
 export async function copyMeetingTranscript(): Promise<void> {
-  const { finalizedUtterances, speakerNames } = getMeetingView();
-  const identifySpeakers = identifiesSpeakers();
-  const text = formatTranscriptAsText(finalizedUtterances, speakerNames, { identifySpeakers });
+  const { finalText: text } = readMeetingTranscript();
   if (!text) return;
   try {
     await writeTextToClipboard(text);
+    setMeetingError("");
     updateMeetingView({ copyButtonLabel: "Copied!" });
     setTimeout(() => updateMeetingView({ copyButtonLabel: "Copy Transcript" }), COPY_FEEDBACK_MS);
   } catch (error) {

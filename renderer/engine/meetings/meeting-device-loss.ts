@@ -7,7 +7,7 @@ import {
   stopStreamTracks,
 } from "./meeting-devices.ts";
 import type { MeetingSide } from "./meeting-pcm-recorder.ts";
-import { getMeetingView, setMeetingError } from "./meeting-view.ts";
+import { setMeetingIssue } from "./meeting-view.ts";
 import { getMeetingDspPresetForCaptureMode } from "./microphone-presets.ts";
 import type { RunningMeeting } from "./running-meeting.ts";
 
@@ -59,7 +59,7 @@ function watchSide(meeting: RunningMeeting, side: MeetingSide, firstStream: Medi
       meeting[`${side}Stream`] = stream;
       meeting.recorder?.replaceStream(side, stream);
       isHeard = true;
-      if (getMeetingView().errorMessage === lost) setMeetingError("");
+      setMeetingIssue(side, "");
       showRuntimeToast({ ...found, variant: "info" });
       follow(stream);
     } catch {
@@ -76,7 +76,7 @@ function watchSide(meeting: RunningMeeting, side: MeetingSide, firstStream: Medi
     isHeard = false;
     await awaitWithTimeout(reopen(), SWAP_MS, undefined);
     if (isHeard || signal.aborted) return;
-    setMeetingError(lost);
+    setMeetingIssue(side, lost);
     showRuntimeFailureToast(lost, { dedupeKey: `meeting:${side}_lost`, retryable: false });
   }
 

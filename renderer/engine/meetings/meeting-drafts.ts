@@ -4,8 +4,12 @@ import type {
 } from "../../../src/shared/history/history-records.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { findTranscriptChange } from "../../../src/shared/meetings/transcript-change.ts";
+import { readStoredGaps } from "../../../src/shared/meetings/transcript-gaps.ts";
 import { clearMeetingView, getMeetingView, meetingSession } from "./meeting-view.ts";
 import type { RunningMeeting } from "./running-meeting.ts";
+
+/** Guesses come several times a second, and nearly all of them are soon replaced. */
+const GUESSES_INTERVAL_MS = 2000;
 
 /**
  * Keeps what there is of the meeting, for the case that nothing more comes. It never rejects: what
@@ -14,25 +18,33 @@ import type { RunningMeeting } from "./running-meeting.ts";
 export async function checkpointMeetingDraft(
   meeting: RunningMeeting,
   status: MeetingDraftStatus = meeting.draftStatus,
+  { mayBeEmpty = false } = {},
 ): Promise<void> {
   meeting.draftStatus = status;
   const { executionMode, captureMode, startedAtMs, diagnostics } = meeting;
-  const { finalizedUtterances, speakerNames } = getMeetingView();
+  const { finalizedUtterances, provisionalUtterances, speakerNames } = getMeetingView();
+  // Their words are timed anew when they are final.
+  const guesses = provisionalUtterances.map((utterance) => ({ ...utterance, words: [] }));
+  const utterances = [...finalizedUtterances, ...guesses];
+  // What is left of a meeting without a word is of no use to anybody.
+  if (utterances.length === 0 && !mayBeEmpty) return;
   const now = Date.now();
+  meeting.hasDraft = true;
   const draft = {
     executionMode,
     captureMode,
     startedAt: new Date(startedAtMs).toISOString(),
     updatedAt: new Date(now).toISOString(),
     durationMs: Math.max(0, now - startedAtMs),
-    ...findTranscriptChange(meeting.draftedUtterances, finalizedUtterances),
+    ...findTranscriptChange(meeting.draftedUtterances, utterances),
     speakerNames,
     diagnostics,
     status,
   };
   try {
     const answer = await meetingSession.queueCheckpoint(bridge().extendMeetingDraft, draft);
-    if (answer.success) meeting.draftedUtterances = finalizedUtterances;
+    // The store may have lost what it was given before.
+    meeting.draftedUtterances = answer.success ? utterances : [];
   } catch {
     // The page can do nothing about it.
   }
@@ -50,8 +62,16 @@ export async function keepDraftUpToDate(meeting: RunningMeeting): Promise<void> 
   meeting.isWritingDraft = false;
 }
 
+export function keepGuessesInDraft(meeting: RunningMeeting): void {
+  meeting.guessTimer ??= setTimeout(() => {
+    meeting.guessTimer = undefined;
+    void keepDraftUpToDate(meeting);
+  }, GUESSES_INTERVAL_MS);
+}
+
 /** A draft that is written after its meeting was saved would stay for ever. */
 export async function settleDrafts(meeting: RunningMeeting): Promise<void> {
+  clearTimeout(meeting.guessTimer);
   meeting.isDraftBehind = false;
   await meetingSession.waitForCheckpoints();
 }
@@ -71,18 +91,12 @@ async function readLatestDraft(): Promise<MeetingDraft | null> {
   }
 }
 
-/** Shows what is left of a meeting that was cut short, so that it can be read and copied. */
+/** Shows what is left of a meeting that was cut short. */
 export async function loadRecoverableMeetingDraft(): Promise<MeetingDraft | null> {
   if (!canShowDraft()) return null;
   const draft = await readLatestDraft();
   if (!draft || draft.utterances.length === 0 || !canShowDraft()) return null;
   const { requestId, executionMode, captureMode, utterances, speakerNames, durationMs } = draft;
-  if (draft.status === "recording" || draft.status === "finalizing") {
-    // As one of a meeting that may still run it would outlive the time that history is kept.
-    bridge()
-      .saveMeetingDraft({ ...draft, status: "recoverable" })
-      .catch(() => {});
-  }
   meetingSession.reset();
   meetingSession.begin({ requestId, executionMode, captureMode });
   meetingSession.recording();
@@ -91,7 +105,8 @@ export async function loadRecoverableMeetingDraft(): Promise<MeetingDraft | null
   clearMeetingView({
     statusText: "Recoverable",
     elapsedSeconds: durationMs / 1000,
-    finalizedUtterances: utterances,
+    finalizedUtterances: utterances.map((utterance) => ({ ...utterance, isFinal: true })),
+    gaps: readStoredGaps(draft.diagnostics, draft.startedAt, draft.updatedAt),
     speakerNames,
     copyVisible: true,
   });

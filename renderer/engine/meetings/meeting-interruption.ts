@@ -1,3 +1,7 @@
+import { subscribeRuntimeState } from "../../../src/shared/engine/runtime-adapter.ts";
+import { awaitWithTimeout } from "../await-with-timeout.ts";
+import { showRuntimeToast } from "../pill/toasts.ts";
+import { state } from "../state/runtime-state.ts";
 import { releaseMeetingDevices, stopMeetingCapture } from "./meeting-devices.ts";
 import {
   checkpointMeetingDraft,
@@ -5,17 +9,25 @@ import {
   settleDrafts,
 } from "./meeting-drafts.ts";
 import { meetingPill } from "./meeting-pill.ts";
-import { clearMeetingView, isMeetingActive, meetingSession } from "./meeting-view.ts";
+import { saveInterruptedMeeting } from "./meeting-stop.ts";
+import { clearMeetingView, isMeetingActive, keepGuesses, meetingSession } from "./meeting-view.ts";
 import { getRunningMeeting, type RunningMeeting, setRunningMeeting } from "./running-meeting.ts";
 
+/** The service is told that it is over, but there may be no network to tell it through. */
+const CANCEL_WAIT_MS = 1000;
+
 let interruption: Promise<void> = Promise.resolve();
+/** The last sleep ended a meeting, and nobody knows of it yet. */
+let endedBySleep = false;
 
 async function interrupt(meeting: RunningMeeting): Promise<void> {
   meetingSession.finalizing();
+  endedBySleep = true;
   meeting.stopClock();
+  keepGuesses();
   await checkpointMeetingDraft(meeting, "recoverable");
   await stopMeetingCapture(meeting);
-  await meeting.route?.cancel().catch(() => {});
+  await awaitWithTimeout(meeting.route?.cancel(), CANCEL_WAIT_MS, undefined);
   await settleDrafts(meeting);
   meetingSession.recoverable("Meeting interrupted by suspend.");
   setRunningMeeting(null);
@@ -37,9 +49,39 @@ export async function abortMeetingAfterSuspend(): Promise<boolean> {
   return true;
 }
 
-/** For a wake-up and the engine's start: what a sleep, a crash or an empty battery left unsaved. */
+/** Whoever thinks that the meeting is still being written down would miss the rest of it. */
+function tellOfInterruption(isSaved: boolean | null): void {
+  const cause = endedBySleep ? "The computer went to sleep" : "Tovrin was interrupted";
+  const place = isSaved ? "in the history" : "in the Meetings tab";
+  const outcome = isSaved === null ? "" : ` What was said until then is ${place}.`;
+  endedBySleep = false;
+  showRuntimeToast({
+    title: "Meeting interrupted",
+    message: `${cause} during the meeting.${outcome}`,
+    variant: "warning",
+    durationMs: 10_000,
+  });
+}
+
+/** For a wake-up and a sign-in: what a sleep, a crash or an empty battery left unsaved. */
 export async function showInterruptedMeeting(): Promise<void> {
   // The sleep may have come in the middle of it.
   await interruption;
-  await loadRecoverableMeetingDraft();
+  const draft = await loadRecoverableMeetingDraft();
+  if (draft) tellOfInterruption(await saveInterruptedMeeting());
+  else if (endedBySleep) tellOfInterruption(null);
+}
+
+/** Drafts are read for somebody who is signed in, and at the engine's start perhaps nobody is yet. */
+export function saveInterruptedMeetings(): void {
+  let couldRead = false;
+  const look = () => {
+    const canRead = state.authState.entitlements.meetingAccess;
+    if (canRead && !couldRead) void showInterruptedMeeting();
+    couldRead = canRead;
+  };
+  subscribeRuntimeState(({ key }) => {
+    if (key === "authState") look();
+  });
+  look();
 }

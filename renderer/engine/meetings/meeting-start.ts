@@ -15,14 +15,13 @@ import {
   releaseMeetingDevices,
 } from "./meeting-devices.ts";
 import { createEmptyMeetingDiagnostics } from "./meeting-diagnostics.ts";
-import { checkpointMeetingDraft } from "./meeting-drafts.ts";
 import { createMeetingPcmRecorder, type MeetingPcmFrame } from "./meeting-pcm-recorder.ts";
 import { meetingPill } from "./meeting-pill.ts";
 import { saveInterruptedMeeting, stopMeeting } from "./meeting-stop.ts";
 import {
   clearMeetingView,
-  isMeetingActive,
   meetingSession,
+  setMeetingBadge,
   setMeetingError,
   updateMeetingView,
 } from "./meeting-view.ts";
@@ -47,6 +46,8 @@ function createRunningMeeting(): RunningMeeting {
     diagnostics: createEmptyMeetingDiagnostics(captureMode),
     draftStatus: "recording",
     isWritingDraft: false,
+    hasDraft: false,
+    guessTimer: undefined,
     draftedUtterances: [],
     isDraftBehind: false,
     debugMicChunks: null,
@@ -136,7 +137,8 @@ async function abandonStart(meeting: RunningMeeting, message: string, dedupeKey:
     clearMeetingView();
     return;
   }
-  updateMeetingView({ statusText: "Error", statusState: "idle", errorMessage: message });
+  setMeetingBadge("Error", "idle");
+  setMeetingError(message);
   showRuntimeFailureToast(message, {
     title: "Meeting start failed",
     dedupeKey,
@@ -164,7 +166,7 @@ export async function startMeeting(): Promise<void> {
   const meeting = createRunningMeeting();
   meetingSession.begin(meeting);
   setRunningMeeting(meeting);
-  updateMeetingView({ statusText: "Starting...", statusState: "processing", errorMessage: "" });
+  updateMeetingView({ statusText: "Starting...", statusState: "processing", issues: {} });
   meetingPill.showStarting();
 
   try {
@@ -183,13 +185,9 @@ export async function startMeeting(): Promise<void> {
   updateMeetingView({
     statusText: "Recording",
     statusState: "recording",
-    errorMessage: "",
     transcriptEmptyText: "Listening...",
   });
   watchMeetingDevices(meeting);
-  await checkpointMeetingDraft(meeting);
-  // A stop that came meanwhile would leave a clock running for good.
-  if (!isMeetingActive()) return;
   const { allowedSeconds = null } = meeting.route ?? {};
   meeting.stopClock = startMeetingClock(allowedSeconds, () => void stopMeeting());
   if (state.config?.app.audioCues.start !== false) playSound(START_SOUND_SRC);

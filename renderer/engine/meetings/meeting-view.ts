@@ -4,21 +4,33 @@ import type {
   MeetingUtterance,
   SpeakerNames,
 } from "../../../src/shared/history/history-records.ts";
-import { formatMeetingTime } from "../../../src/shared/meetings/transcript-text.ts";
+import type { TranscriptGap } from "../../../src/shared/meetings/transcript-gaps.ts";
+import {
+  formatMeetingTime,
+  formatTranscriptAsText,
+} from "../../../src/shared/meetings/transcript-text.ts";
 import { createNotice } from "../../../src/shared/notice.ts";
 import { state } from "../state/runtime-state.ts";
 import { createMeetingSessionController, type MeetingPhase } from "./meeting-session-controller.ts";
+
+/**
+ * What can be wrong, the first of them shown: something that the user did, a device, the transcript's
+ * end, a lost connection. Each is taken away by its own end, and by nothing else.
+ */
+const ISSUES = ["action", "mic", "system", "transcription", "connection"] as const;
+type MeetingIssue = (typeof ISSUES)[number];
 
 /** What the panel shows of the running meeting, or of the last one, which stays on screen. */
 interface MeetingView {
   statusText: string;
   statusState: "idle" | "processing" | "recording";
-  errorMessage: string;
+  issues: Partial<Record<MeetingIssue, string>>;
   /** Ticks of the meeting's clock. */
   elapsedSeconds: number;
   finalizedUtterances: MeetingUtterance[];
   /** The cloud's guesses at what is being said now. */
   provisionalUtterances: MeetingUtterance[];
+  gaps: TranscriptGap[];
   speakerNames: SpeakerNames;
   copyVisible: boolean;
   copyButtonLabel: string;
@@ -28,10 +40,11 @@ interface MeetingView {
 const EMPTY_VIEW: MeetingView = {
   statusText: "Ready",
   statusState: "idle",
-  errorMessage: "",
+  issues: {},
   elapsedSeconds: 0,
   finalizedUtterances: [],
   provisionalUtterances: [],
+  gaps: [],
   speakerNames: {},
   copyVisible: false,
   copyButtonLabel: "Copy Transcript",
@@ -61,7 +74,23 @@ export function setMeetingBadge(text: string, statusState: MeetingView["statusSt
   updateMeetingView({ statusText: text, statusState });
 }
 
-export const setMeetingError = (errorMessage: string) => updateMeetingView({ errorMessage });
+export function setMeetingIssue(issue: MeetingIssue, message: string): void {
+  if ((view.issues[issue] ?? "") === message) return;
+  updateMeetingView({ issues: { ...view.issues, [issue]: message } });
+}
+
+export const setMeetingError = (message: string) => setMeetingIssue("action", message);
+
+/** Nobody will correct them any more. */
+export function keepGuesses(): void {
+  const { finalizedUtterances, provisionalUtterances } = view;
+  if (provisionalUtterances.length === 0) return;
+  const kept = provisionalUtterances.map((utterance) => ({ ...utterance, isFinal: true }));
+  updateMeetingView({
+    finalizedUtterances: [...finalizedUtterances, ...kept],
+    provisionalUtterances: [],
+  });
+}
 
 export const isMeetingActive = () => meetingSession.getSnapshot().phase === "recording";
 
@@ -71,6 +100,21 @@ export const isMeetingBusy = () =>
 
 export const identifiesSpeakers = () => state.config?.meeting.identifySpeakers !== false;
 
+/** As it is shown, for the history and for a copy. */
+export function readMeetingTranscript() {
+  const { finalizedUtterances: utterances, speakerNames, gaps } = view;
+  const identifySpeakers = identifiesSpeakers();
+  return {
+    utterances,
+    finalText: utterances.length
+      ? formatTranscriptAsText(utterances, speakerNames, { identifySpeakers, gaps })
+      : "",
+    speakerNames,
+    identifySpeakers,
+    speakerCount: new Set(utterances.map(({ speaker }) => speaker).filter(Boolean)).size,
+  };
+}
+
 function getToggleLabel(phase: MeetingPhase): string {
   if (phase === "starting") return "Starting...";
   if (phase === "finalizing") return "Processing...";
@@ -78,7 +122,8 @@ function getToggleLabel(phase: MeetingPhase): string {
 }
 
 export function getMeetingStatus(): MeetingStatus {
-  const { elapsedSeconds, finalizedUtterances, provisionalUtterances, ...shown } = view;
+  const { elapsedSeconds, finalizedUtterances, provisionalUtterances, gaps, issues, ...shown } =
+    view;
   const { phase } = meetingSession.getSnapshot();
   const isMeetingStarting = phase === "starting";
   const isMeetingProcessing = phase === "finalizing";
@@ -86,6 +131,7 @@ export function getMeetingStatus(): MeetingStatus {
   return {
     ...shown,
     timerText: formatMeetingTime(elapsedSeconds),
+    errorMessage: ISSUES.map((issue) => issues[issue]).find(Boolean) ?? "",
     isMeetingStarting,
     isMeetingActive: isMeetingActive(),
     isMeetingProcessing,
@@ -99,7 +145,7 @@ export function getMeetingStatus(): MeetingStatus {
   };
 }
 
-/** Accepted at any time. After the meeting was saved it changes only what is shown and copied. */
+/** Accepted at any time, also after the meeting was saved. */
 export function setMeetingSpeakerName(label: string, name: string): void {
   const key = label.trim();
   if (!key) return;

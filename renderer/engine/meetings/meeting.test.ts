@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { signedOutAuthState } from "../../../src/shared/cloud/account.ts";
+import { setRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
 import type {
   MeetingDraft,
   MeetingDraftPayload,
@@ -7,7 +8,10 @@ import type {
   MeetingUtterance,
 } from "../../../src/shared/history/history-records.ts";
 import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
-import type { CloudMeetingRealtimeEvent } from "../../../src/shared/meetings/cloud-meeting.ts";
+import type {
+  CloudMeetingRealtimeEvent,
+  MeetingTranscriptGap,
+} from "../../../src/shared/meetings/cloud-meeting.ts";
 import { applyTranscriptChange } from "../../../src/shared/meetings/transcript-change.ts";
 import { DEFAULT_CONFIG } from "../../../src/shared/settings/config-defaults.ts";
 import { setStatus } from "../state/dictation-panel.ts";
@@ -18,7 +22,11 @@ import {
   setMeetingIdentifySpeakers,
   toggleMeeting,
 } from "./meeting-commands.ts";
-import { abortMeetingAfterSuspend, showInterruptedMeeting } from "./meeting-interruption.ts";
+import {
+  abortMeetingAfterSuspend,
+  saveInterruptedMeetings,
+  showInterruptedMeeting,
+} from "./meeting-interruption.ts";
 import type { MeetingPcmFrame, MeetingPcmRecorderOptions } from "./meeting-pcm-recorder.ts";
 import {
   clearMeetingView,
@@ -27,6 +35,7 @@ import {
   meetingSession,
   setMeetingSpeakerName,
 } from "./meeting-view.ts";
+import { getRunningMeeting, setRunningMeeting } from "./running-meeting.ts";
 import { publishTranscriptChanges } from "./transcript-publication.ts";
 
 // The engine's whole meeting runtime between scripted devices and a scripted controller.
@@ -79,14 +88,21 @@ function createController() {
     toasts: [] as { title: string; message: string; action: unknown }[],
     sounds: 0,
     executionId: () => `run-${runs}`,
-    hear: (utterances: MeetingUtterance[], executionId = `run-${runs}`) =>
+    hear: (
+      utterances: MeetingUtterance[],
+      {
+        executionId = `run-${runs}`,
+        guesses = [] as MeetingUtterance[],
+        gaps = [] as MeetingTranscriptGap[],
+      } = {},
+    ) =>
       listener?.({
         type: "snapshot",
         executionId,
         keptCount: 0,
         utterances,
-        provisionalUtterances: [],
-        diagnostics: { transcriptGaps: [] },
+        provisionalUtterances: guesses,
+        diagnostics: { transcriptGaps: gaps },
       }),
   };
   const api = {
@@ -124,10 +140,13 @@ function createController() {
       controller.drafts.push(structuredClone({ ...draft, utterances }));
       return { success: true } as const;
     }),
-    getLatestMeetingDraft: async () => ({
-      success: true,
-      draft: { errorMessage: "", ...controller.drafts.at(-1) } as MeetingDraft,
-    }),
+    getLatestMeetingDraft: async () => {
+      const draft = controller.drafts.at(-1);
+      return {
+        success: true,
+        draft: draft ? ({ errorMessage: "", ...draft } as MeetingDraft) : null,
+      };
+    },
     finalizeMeetingDraft: vi.fn(async (payload) => {
       controller.saved.push(structuredClone(payload));
       return { success: true, meeting: {} } as never;
@@ -233,11 +252,7 @@ test("a meeting is kept while it runs, and saved with its names when it ends", a
   await toggle();
   expect(controller.sounds).toBe(1);
   expect(getMeetingStatus()).toMatchObject({ statusText: "Saved", copyVisible: true });
-  expect(controller.drafts.map(({ status }) => status)).toEqual([
-    "recording",
-    "recording",
-    "finalizing",
-  ]);
+  expect(controller.drafts.map(({ status }) => status)).toEqual(["recording", "finalizing"]);
   expect(controller.saved).toMatchObject([
     {
       requestId: controller.drafts[0]?.requestId,
@@ -258,6 +273,32 @@ test("a meeting is kept while it runs, and saved with its names when it ends", a
   ]);
   await copyMeetingTranscript();
   expect(controller.api.writeClipboard).toHaveBeenCalledWith(controller.saved[0]?.finalText);
+});
+
+test("names that are given after the end reach the saved meeting, until the next one begins", async () => {
+  await toggle();
+  controller.hear([say("You", "Good morning"), say("Speaker A", "Hello")]);
+  await toggle();
+  for (const name of ["D", "Do", "Dora"]) setMeetingSpeakerName("Speaker A", name);
+  await vi.advanceTimersByTimeAsync(1000);
+  const [saved, renamed] = controller.saved;
+  expect(controller.saved).toHaveLength(2);
+  expect(renamed).toEqual({
+    requestId: saved?.requestId,
+    speakerNames: { You: "Guess", "Speaker A": "Dora" },
+    finalText: "[00:03] Guess: Good morning\n[00:03] Dora: Hello",
+  });
+  setMeetingSpeakerName("You", "Ana");
+  await toggle();
+  expect(controller.saved.at(-1)).toMatchObject({ speakerNames: { You: "Ana" } });
+  setMeetingSpeakerName("You", "Somebody else");
+  await toggle();
+  expect(controller.saved.map(({ requestId }) => requestId === saved?.requestId)).toEqual([
+    true,
+    true,
+    true,
+    false,
+  ]);
 });
 
 test("however fast somebody presses, each meeting ends once, and nothing runs on", async () => {
@@ -293,10 +334,10 @@ test("a flood of words writes one draft at a time, and the last one holds them a
   const words = Array.from({ length: 9 }, (_, index) => say("You", `${index}`));
   for (let count = 1; count <= words.length; count += 1) controller.hear(words.slice(0, count));
   await settle();
-  expect(controller.api.extendMeetingDraft).toHaveBeenCalledTimes(2);
+  expect(controller.api.extendMeetingDraft).toHaveBeenCalledTimes(1);
   slow.reject(new Error("The database is busy."));
   await settle();
-  expect(controller.api.extendMeetingDraft).toHaveBeenCalledTimes(3);
+  expect(controller.api.extendMeetingDraft).toHaveBeenCalledTimes(2);
   expect(controller.drafts.at(-1)?.utterances).toHaveLength(9);
   await toggle();
 });
@@ -334,6 +375,7 @@ test.each([
   await vi.advanceTimersByTimeAsync(1000);
   expect(controller.toasts).toMatchObject([{ title: lost.title, action: null }]);
   expect(getMeetingStatus()).toMatchObject({ isMeetingActive: true, statusText: "Recording" });
+  controller.hear([say("You", "The other side goes on")], { executionId: "long" });
   expect(getMeetingStatus().errorMessage).not.toBe("");
   devices.dispatchEvent(new Event("devicechange"));
   await settle();
@@ -410,7 +452,10 @@ test("an end without the service still saves what was heard", async () => {
   await toggle();
   expect(controller.saved).toMatchObject([{ utterances: [{ text: "Heard" }] }]);
   expect(controller.toasts).toMatchObject([
-    { title: "Meeting finalized with a warning", message: "The network is gone." },
+    {
+      title: "Meeting finalized with a warning",
+      message: "It is saved, but its last words may be missing.",
+    },
   ]);
   await toggle();
   await toggle();
@@ -419,7 +464,9 @@ test("an end without the service still saves what was heard", async () => {
 
 test("a sleep ends the meeting, and its transcript is back after the wake-up", async () => {
   await toggle();
-  controller.hear([say("You", "Before the lid closed")]);
+  controller.hear([say("You", "Before the lid closed")], {
+    guesses: [{ ...say("You", "and a guess"), isFinal: false }],
+  });
   const aborted = abortMeetingAfterSuspend();
   const shown = showInterruptedMeeting();
   await settle();
@@ -428,12 +475,80 @@ test("a sleep ends the meeting, and its transcript is back after the wake-up", a
   expect(controller.api.cancelCloudMeetingRealtime).toHaveBeenCalled();
   expect(controller.drafts.at(-1)?.status).toBe("recoverable");
   expect(getMeetingStatus()).toMatchObject({
-    statusText: "Recoverable",
+    statusText: "Saved",
     toggleLabel: "Start Meeting",
     copyVisible: true,
   });
-  expect(shownTexts()).toEqual(["Before the lid closed"]);
+  expect(shownTexts()).toEqual(["Before the lid closed", "and a guess"]);
+  expect(controller.saved).toMatchObject([
+    { finalText: "[00:03] You: Before the lid closed and a guess" },
+  ]);
+  expect(controller.toasts).toMatchObject([
+    {
+      title: "Meeting interrupted",
+      message:
+        "The computer went to sleep during the meeting. What was said until then is in the history.",
+    },
+  ]);
   expect(await abortMeetingAfterSuspend()).toBe(false);
+});
+
+test("a sleep before the first word leaves nothing behind, and is told", async () => {
+  await toggle();
+  await abortMeetingAfterSuspend();
+  await showInterruptedMeeting();
+  await showInterruptedMeeting();
+  expect(controller.drafts).toEqual([]);
+  expect(controller.toasts).toMatchObject([
+    { message: "The computer went to sleep during the meeting." },
+  ]);
+});
+
+test("what a meeting left behind is saved as soon as somebody signs in", async () => {
+  await toggle();
+  controller.hear([say("You", "Before the crash")]);
+  await settle();
+  getRunningMeeting()?.stopClock();
+  setRunningMeeting(null);
+  meetingSession.reset();
+  for (const track of [...openTracks]) track.stop();
+  clearMeetingView();
+  const { authState } = state;
+  setRuntimeField("authState", signedOutAuthState());
+  saveInterruptedMeetings();
+  await settle();
+  expect(controller.saved).toEqual([]);
+  setRuntimeField("authState", authState);
+  await settle();
+  expect(shownTexts()).toEqual(["Before the crash"]);
+  expect(controller.saved).toMatchObject([{ finalText: "[00:03] You: Before the crash" }]);
+  expect(controller.toasts).toMatchObject([{ title: "Meeting interrupted" }]);
+});
+
+test("who is not heard is told once, and shown for as long as it lasts", async () => {
+  await toggle();
+  const lost = (source: "mic" | "system", endedAtMs: number | null = null) => ({
+    source,
+    startedAtMs: startsAtMs + 3000,
+    endedAtMs,
+  });
+  const words = [say("You", "Hello"), { ...say("You", "and back"), start: 60 }];
+  const shownError = () => getMeetingStatus().errorMessage;
+  controller.hear(words.slice(0, 1), { gaps: [lost("system")] });
+  expect(shownError()).toContain("the others are not heard");
+  controller.hear(words, { gaps: [lost("system")] });
+  expect(shownError()).toContain("the others are not heard");
+  controller.hear(words, { gaps: [lost("system"), lost("mic")] });
+  expect(shownError()).toContain("nobody is heard");
+  controller.hear(words, {
+    gaps: [lost("system", startsAtMs + 45_000), lost("mic", startsAtMs + 45_000)],
+  });
+  expect(shownError()).toBe("");
+  expect(controller.toasts).toHaveLength(1);
+  await toggle();
+  expect(controller.saved[0]?.finalText).toBe(
+    "[00:03] Guess: Hello\n[00:03] Not heard for 0:42\n[01:00] Guess: and back",
+  );
 });
 
 test.each(["devices", "service"])(
@@ -469,7 +584,7 @@ test("a dictation during the meeting has the pill to itself", async () => {
 
 test("words of an older meeting, and settings for the next one, leave this one alone", async () => {
   await toggle();
-  controller.hear([say("You", "Old")], "run-0");
+  controller.hear([say("You", "Old")], { executionId: "run-0" });
   expect(shownTexts()).toEqual([]);
   expect(await setMeetingCaptureMode("microphone")).toBe(false);
   state.config = {

@@ -29,6 +29,8 @@ export interface RunningMeeting extends MeetingTerms {
   diagnostics: MeetingDiagnostics;
   draftStatus: MeetingDraftStatus;
   isWritingDraft: boolean;
+  hasDraft: boolean;
+  guessTimer: ReturnType<typeof setTimeout> | undefined;
   /** What the stored draft holds of the transcript. */
   draftedUtterances: readonly MeetingUtterance[];
   /** The transcript has changed since the draft that is being written. */

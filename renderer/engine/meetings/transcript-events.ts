@@ -1,6 +1,6 @@
 import type { MeetingUtterance } from "../../../src/shared/history/history-records.ts";
 import { showRuntimeFailureToast } from "../pill/toasts.ts";
-import { setMeetingError } from "./meeting-view.ts";
+import { setMeetingIssue } from "./meeting-view.ts";
 
 const textOf = (value: unknown) => (typeof value === "string" ? value : "");
 
@@ -23,8 +23,8 @@ export function normalizeMeetingUtterances(
     .filter(({ text }) => text.trim() !== "");
 }
 
-/** The meeting goes on; the next words take the message away. */
+/** The meeting goes on. */
 export function reportTranscriptionIssue(message: string, dedupeKey: string): void {
-  setMeetingError(message);
+  setMeetingIssue("transcription", message);
   showRuntimeFailureToast(message, { title: "Meeting transcription", dedupeKey, retryable: false });
 }

@@ -9,17 +9,19 @@ const withoutWords = (utterances: readonly MeetingUtterance[]): MeetingUtterance
 
 /** Most changes of the view, such as each tick of its clock, leave the transcript as it is. */
 export function publishTranscriptChanges(): void {
-  let { finalizedUtterances: sent, provisionalUtterances: guessed } = getMeetingView();
+  let { finalizedUtterances: sent, provisionalUtterances: guessed, gaps: told } = getMeetingView();
   subscribeMeetingUiState(() => {
-    const { finalizedUtterances, provisionalUtterances } = getMeetingView();
-    if (finalizedUtterances === sent && provisionalUtterances === guessed) return;
+    const { finalizedUtterances, provisionalUtterances, gaps } = getMeetingView();
+    if (finalizedUtterances === sent && provisionalUtterances === guessed && gaps === told) return;
     const { keptCount, utterances } = findTranscriptChange(sent, finalizedUtterances);
     bridge().publishMeetingTranscript({
       keptCount,
       utterances: withoutWords(utterances),
       provisionalUtterances: withoutWords(provisionalUtterances),
+      gaps,
     });
     sent = finalizedUtterances;
     guessed = provisionalUtterances;
+    told = gaps;
   });
 }

@@ -6,7 +6,12 @@ import { MeetingTranscript } from "./meeting-transcript.tsx";
 
 /** Stands in the Meetings panel of the window, which brings the frame and the sign-in lock. */
 export default function MeetingLivePanel() {
-  const isActive = useMeetingUiStore(({ snapshot }) => snapshot.isMeetingActive);
+  // From its start until the next one a meeting has people to be named, and its setup is fixed or done with.
+  const hasPeople = useMeetingUiStore(
+    ({ snapshot }) => snapshot.captureModeDisabled || snapshot.speakerLabels.length > 0,
+  );
+  const people = <MeetingSpeakers key="people" />;
+  const setup = <MeetingSetup key="setup" />;
   return (
     <div className="flex w-full flex-col gap-4 px-6 pt-6 min-[720px]:min-h-0 min-[720px]:flex-1">
       <h2 className="sr-only">Meetings</h2>
@@ -18,10 +23,7 @@ export default function MeetingLivePanel() {
         {/* Its scroll bar stands between the columns, where room is kept for it. */}
         <div className="grid content-start gap-4 min-[720px]:-mr-3 min-[720px]:overflow-y-auto min-[720px]:pb-6 min-[720px]:[scrollbar-gutter:stable]">
           <MeetingControls />
-          {/* During a meeting the setup is fixed, and there are people to be named. */}
-          {isActive && <MeetingSpeakers />}
-          <MeetingSetup />
-          {!isActive && <MeetingSpeakers />}
+          {hasPeople ? [people, setup] : [setup, people]}
         </div>
         <MeetingTranscript />
       </div>

@@ -2,13 +2,22 @@ import { create } from "zustand";
 import { subscribeEngineState } from "../../../src/shared/engine/engine-client.ts";
 import type { MeetingStatus, MeetingUiSnapshot } from "../../../src/shared/engine/engine-state.ts";
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
-import type { MeetingUtterance } from "../../../src/shared/history/history-records.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import {
   applyTranscriptChange,
   type MeetingTranscriptChange,
 } from "../../../src/shared/meetings/transcript-change.ts";
-import { groupMeetingTranscriptParagraphs } from "../../../src/shared/meetings/transcript-text.ts";
+import type { TranscriptGap } from "../../../src/shared/meetings/transcript-gaps.ts";
+import {
+  groupMeetingTranscriptParagraphs,
+  type TranscriptParagraph,
+} from "../../../src/shared/meetings/transcript-text.ts";
+
+export interface MeetingPanelSnapshot extends MeetingUiSnapshot {
+  gaps: TranscriptGap[];
+  /** With what is missing in its place. */
+  paragraphs: TranscriptParagraph[];
+}
 
 /** What shows until the engine speaks, and again after it is gone. */
 export const IDLE_STATUS: MeetingStatus = {
@@ -34,43 +43,47 @@ export const IDLE_STATUS: MeetingStatus = {
 
 /** What the panel shows of a transcript; its paragraphs are the panel's own to make. */
 export function readTranscript(
-  finalizedUtterances: MeetingUtterance[],
-  provisionalUtterances: MeetingUtterance[],
+  {
+    utterances: finalizedUtterances,
+    provisionalUtterances,
+    gaps = [],
+  }: Omit<MeetingTranscriptChange, "keptCount">,
   identifySpeakers: boolean,
-): Omit<MeetingUiSnapshot, keyof MeetingStatus> {
+): Omit<MeetingPanelSnapshot, keyof MeetingStatus> {
   const utterances = [...finalizedUtterances, ...provisionalUtterances];
   const labels = utterances.map(({ speaker }) => speaker).filter(Boolean);
   return {
     utterances,
     finalizedUtterances,
     provisionalUtterances,
-    paragraphs: groupMeetingTranscriptParagraphs(utterances, { identifySpeakers }),
+    gaps,
+    paragraphs: groupMeetingTranscriptParagraphs(utterances, { identifySpeakers, gaps }),
     speakerLabels: identifySpeakers ? [...new Set(labels)] : [],
   };
 }
 
-const IDLE_MEETING: MeetingUiSnapshot = { ...IDLE_STATUS, ...readTranscript([], [], true) };
+const IDLE_MEETING: MeetingPanelSnapshot = {
+  ...IDLE_STATUS,
+  ...readTranscript({ utterances: [], provisionalUtterances: [] }, true),
+};
 
-export const useMeetingUiStore = create<{ snapshot: MeetingUiSnapshot }>(() => ({
+export const useMeetingUiStore = create<{ snapshot: MeetingPanelSnapshot }>(() => ({
   snapshot: IDLE_MEETING,
 }));
 
 function showStatus(status: MeetingStatus): void {
   useMeetingUiStore.setState(({ snapshot }) => {
-    const { finalizedUtterances, provisionalUtterances, identifySpeakers } = snapshot;
-    const isRegrouped = status.identifySpeakers !== identifySpeakers;
-    const transcript =
-      isRegrouped &&
-      readTranscript(finalizedUtterances, provisionalUtterances, status.identifySpeakers);
+    const isRegrouped = status.identifySpeakers !== snapshot.identifySpeakers;
+    const said = { ...snapshot, utterances: snapshot.finalizedUtterances };
+    const transcript = isRegrouped && readTranscript(said, status.identifySpeakers);
     return { snapshot: { ...snapshot, ...status, ...transcript } };
   });
 }
 
 function showTranscript(change: MeetingTranscriptChange): void {
   useMeetingUiStore.setState(({ snapshot }) => {
-    const finalized = applyTranscriptChange(snapshot.finalizedUtterances, change);
-    const { provisionalUtterances } = change;
-    const transcript = readTranscript(finalized, provisionalUtterances, snapshot.identifySpeakers);
+    const utterances = applyTranscriptChange(snapshot.finalizedUtterances, change);
+    const transcript = readTranscript({ ...change, utterances }, snapshot.identifySpeakers);
     return { snapshot: { ...snapshot, ...transcript } };
   });
 }

@@ -59,6 +59,7 @@ function lastSnapshot() {
   return { ...last, utterances };
 }
 
+const gaps = () => lastSnapshot().diagnostics.transcriptGaps;
 const openSockets = () =>
   hosted()?.sides.filter(({ socket }) => socket.readyState === socket.OPEN).length;
 
@@ -108,20 +109,25 @@ it("tells of a flood of words a few times a second, and of the last one soon", a
   await cancel();
 });
 
-it("goes on after a lost network, and speaks of it once", async () => {
+it("goes on after a lost network, and tells who is not heard for as long as it lasts", async () => {
   await start();
   cloud.meetings.say("system", { tokens: [word(" Before", { speaker: "1" })] });
   await vi.waitFor(() => expect(lastSnapshot().utterances).toHaveLength(1), WAIT);
-  cloud.goOfflineFor(2500);
-  await vi.waitFor(() => expect(lastSnapshot().diagnostics.transcriptGaps).toHaveLength(2), WAIT);
-  expect(errors()).toHaveLength(1);
+  cloud.goOfflineFor(4000);
+  const open = (source: string) => ({ source, endedAtMs: null });
+  await vi.waitFor(
+    () => expect(gaps()).toMatchObject([expect.anything(), open("system")].reverse()),
+    WAIT,
+  );
+  await vi.waitFor(() => expect(gaps().every(({ endedAtMs }) => endedAtMs)).toBe(true), WAIT);
+  expect(errors()).toEqual([]);
   cloud.meetings.say("system", { tokens: [word(" After", { speaker: "1" })] });
   await vi.waitFor(() => expect(lastSnapshot().utterances).toHaveLength(2), WAIT);
-  const [gap] = lastSnapshot().diagnostics.transcriptGaps;
-  expect((gap?.endedAtMs ?? 0) - (gap?.startedAtMs ?? 0)).toBeGreaterThan(2500);
+  const [gap] = gaps();
+  expect((gap?.endedAtMs ?? 0) - (gap?.startedAtMs ?? 0)).toBeGreaterThan(4000);
   const [, after] = lastSnapshot().utterances;
   expect(after).toMatchObject({ text: "After", speaker: "Speaker B" });
-  expect(after?.start).toBeGreaterThan(2.5);
+  expect(after?.start).toBeGreaterThan(4);
   expect(after?.id).toMatch(/:system:1:1$/);
   await cancel();
 });
@@ -130,30 +136,75 @@ it("takes a new connection when the old one has gone silent", async () => {
   await start();
   hosted()?.sides[0]?.socket.pause();
   await vi.waitFor(() => expect(hosted()?.sides).toHaveLength(3), { timeout: 25_000 });
-  await vi.waitFor(() => expect(lastSnapshot().diagnostics.transcriptGaps).toHaveLength(1), WAIT);
+  await vi.waitFor(() => expect(gaps()).toHaveLength(1), WAIT);
+  // Nothing of the silence before the old one was given up was heard either.
+  const [gap] = gaps();
+  expect((gap?.endedAtMs ?? 0) - (gap?.startedAtMs ?? 0)).toBeGreaterThan(7000);
   await cancel();
 });
 
-it("gives a side up after its third new connection breaks", async () => {
+it("never gives a side up, and keeps the guesses of each connection", async () => {
   await start();
-  for (let connections = 2; connections <= 5; connections += 1) {
-    await vi.waitFor(() => expect(openSockets()).toBe(2), WAIT);
-    expect(hosted()?.sides).toHaveLength(connections);
+  const texts = Array.from({ length: 6 }, (_, index) => `guess ${index}`);
+  for (const text of texts) {
+    cloud.meetings.say("mic", { tokens: [word(text, { is_final: false })] });
+    await vi.waitFor(() => expect(lastSnapshot().provisionalUtterances).toHaveLength(1), WAIT);
     cloud.meetings.drop("mic");
+    await vi.waitFor(() => expect(openSockets()).toBe(2), WAIT);
   }
-  const error = "mic transcription stopped after repeated connection failures.";
-  await vi.waitFor(() => expect(errors()).toEqual([error]), WAIT);
-  expect(openSockets()).toBe(1);
+  cloud.meetings.say("mic", { tokens: [word("the last", { is_final: false })] });
+  await vi.waitFor(() => expect(lastSnapshot().provisionalUtterances).toHaveLength(1), WAIT);
+  cloud.script.silent = true;
+  const ended = await stop();
+  cloud.script.silent = false;
+  expect(ended.success && ended.utterances.map(({ text }) => text)).toEqual([...texts, "the last"]);
+  expect(ended.success && ended.utterances.every(({ isFinal }) => isFinal)).toBe(true);
+});
+
+it("waits longer and longer for a service that takes connections and drops them", async () => {
+  await start("microphone");
+  const opened = () => hosted()?.sides.length ?? 0;
+  for (let count = 2; count <= 4; count += 1) {
+    cloud.meetings.drop("mic");
+    await vi.waitFor(() => expect(opened()).toBe(count), WAIT);
+    await vi.waitFor(() => expect(gaps().at(-1)?.endedAtMs).toBeTruthy(), WAIT);
+  }
+  expect(gaps()).toHaveLength(1);
+  const [gap] = gaps();
+  expect((gap?.endedAtMs ?? 0) - (gap?.startedAtMs ?? 0)).toBeGreaterThan(3000);
   await cancel();
-  expect(hosted()?.state).toBe("cancelled");
+});
+
+it("goes on under a new admission when the service has ended the meeting", async () => {
+  await start();
+  const first = hosted();
+  if (first) first.state = "finished";
+  cloud.meetings.drop();
+  await vi.waitFor(() => expect(hosted()).not.toBe(first), WAIT);
+  await vi.waitFor(() => expect(openSockets()).toBe(2), WAIT);
+  cloud.meetings.say("mic", { tokens: [word("Still here")] });
+  await vi.waitFor(() => expect(lastSnapshot().utterances).toHaveLength(1), WAIT);
+  expect(lastSnapshot().executionId).toBe(first?.executionId);
+  expect(await stop()).toMatchObject({ success: true, diagnostics: { billedSeconds: 1 } });
+  expect(hosted()?.state).toBe("finished");
+});
+
+it("takes a refused admission in the middle of a meeting for an answer", async () => {
+  await start("microphone");
+  const meeting = hosted();
+  if (meeting) meeting.state = "finished";
+  const refusal = { path: "/v2/meeting/session", status: 403, message: "No time is left." };
+  cloud.script.refuseNext(refusal);
+  cloud.meetings.drop();
+  await vi.waitFor(() => expect(errors()).toEqual(["No time is left."]), WAIT);
+  await vi.waitFor(() => expect(gaps()).toMatchObject([{ endedAtMs: null }]), WAIT);
+  expect(hosted()).toBe(meeting);
+  await cancel();
 });
 
 it("ends a meeting that brought nothing but a failure with that failure", async () => {
   await start("microphone");
   cloud.meetings.say("mic", { error_code: 503, error_message: " No model is free. " });
-  cloud.meetings.say("mic", { tokens: [word(" hm", { is_final: false })] });
-  await vi.waitFor(() => expect(lastSnapshot().provisionalUtterances).toHaveLength(1), WAIT);
-  expect(lastSnapshot().provisionalUtterances[0]?.speaker).toBe("Speaker A");
   expect(await stop()).toEqual({ success: false, error: "No model is free." });
   expect(hosted()?.state).toBe("cancelled");
 });
@@ -167,6 +218,15 @@ it("keeps what it has when the speech service never says that it is done", async
   expect(await stop()).toMatchObject({ success: true, utterances: [{ text: "Kept" }] });
   cloud.script.silent = false;
   expect(Date.now() - startedAtMs).toBeGreaterThan(4900);
+});
+
+it("keeps nobody waiting for the bill", async () => {
+  await start();
+  cloud.script.hangs = true;
+  const startedAtMs = Date.now();
+  expect(await stop()).toMatchObject({ success: true, diagnostics: { billedSeconds: null } });
+  expect(Date.now() - startedAtMs).toBeLessThan(5000);
+  cloud.script.hangs = false;
 });
 
 it("admits one meeting at a time, and forgets that of a page that is gone", async () => {
@@ -183,12 +243,13 @@ it("admits one meeting at a time, and forgets that of a page that is gone", asyn
 });
 
 it("says why the service or the settings admit no meeting", async () => {
-  cloud.script.refuseNext({
-    path: "/v2/meeting/session",
-    status: 403,
-    message: "No time is left.",
-  });
+  const refusal = { path: "/v2/meeting/session", status: 403, message: "No time is left." };
+  cloud.script.refuseNext(refusal);
   expect(await start()).toEqual({ success: false, error: "No time is left." });
+  cloud.script.refuseNext({ ...refusal, status: 503, message: "Busy." });
+  expect(await start()).toEqual({ success: false, error: "Busy. (503)" });
+  cloud.script.refuseNext({ ...refusal, status: 426, code: "update_required", message: "Old." });
+  expect(await start()).toEqual({ success: false, error: "Old. (update_required)" });
   meetingMode = "local";
   expect(await start()).toEqual({
     success: false,

@@ -42,12 +42,14 @@ async function post(
   const answer = fieldsOf(parseJsonSafe(text));
   if (response.ok) return answer;
   const reason = fieldsOf(answer.error);
-  const message =
-    trimmed(reason.message) ||
-    trimmed(answer.error) ||
-    text.trim() ||
-    `${failureText} (${response.status}).`;
+  const said = trimmed(reason.message) || trimmed(answer.error) || text.trim();
   const code = trimmed(reason.code) || trimmed(answer.code);
+  // Only the text goes on to the page, where the mark tells of a service in trouble or an old client.
+  const status = response.status >= 500 ? response.status : "";
+  const mark = code === "update_required" ? code : status;
+  const message = said
+    ? [said, mark && `(${mark})`].filter(Boolean).join(" ")
+    : `${failureText} (${response.status}).`;
   throw new CloudMeetingRequestError(message, response.status, code);
 }
 

@@ -58,10 +58,12 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   );
 
   registry.handle("meeting-draft-finalize", (_sender, payload) =>
-    keep((store) => ({
-      success: true as const,
-      meeting: store.finalizeMeetingDraft(payload.requestId, payload),
-    })),
+    keep((store) => {
+      const { requestId } = payload;
+      // Its speakers may also be named after it was saved.
+      if (payload.speakerNames) store.nameMeetingSpeakers(requestId, payload);
+      return { success: true as const, meeting: store.finalizeMeetingDraft(requestId, payload) };
+    }),
   );
 
   registry.handle("meeting-draft-discard", (_sender, requestId) =>

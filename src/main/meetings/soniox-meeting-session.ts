@@ -34,9 +34,15 @@ import {
   tokensToUtterances,
 } from "./speech-transcript.ts";
 
-const MAX_REPLACEMENTS_PER_SOURCE = 3;
-const RECONNECT_INTERVAL_MS = 2000;
+/** Before each attempt in a row to connect a side again; the last one holds for all that follow. */
+const RECONNECT_PAUSES_MS = [0, 1000, 2000, 4000, 8000, 15_000];
+/** A connection that lasted so long was a good one, though nobody spoke. */
+const STEADY_CONNECTION_S = 10;
+/** People need not hear of a side that is back within a breath. */
+const OUTAGE_TOLD_AFTER_MS = 2000;
 const FINALIZE_WAIT_MS = 5000;
+/** The words are there by then: what is left is the bill. */
+const BILL_WAIT_MS = 2000;
 const PING_INTERVAL_MS = 8000;
 /** Provisional words come ten times a second, and nobody reads that fast. */
 const PUBLISH_INTERVAL_MS = 250;
@@ -50,6 +56,11 @@ interface SpeechStream extends SpeechStreamPosition {
   failure: Error | null;
   /** Resolves when nothing more will come. */
   ended: PromiseWithResolvers<void>;
+  hasBroughtWords: boolean;
+  /** Attempts since the last good connection, up to this one. */
+  attempts: number;
+  /** Since when the other end said nothing any more, where that was the end of the connection. */
+  silentSinceMs: number | null;
 }
 
 type MeetingAuthorization = { isAuthenticated: boolean; headers: Record<string, string> };
@@ -64,20 +75,35 @@ interface SonioxMeetingSessionOptions {
 const wholeSeconds = (value: unknown, least: number, otherwise = least) =>
   Math.max(least, Math.floor(Number(value)) || otherwise);
 
-const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
+const wait = (milliseconds: number) =>
+  new Promise<void>((resolve) => setTimeout(resolve, milliseconds));
 
 /** A network that is gone, as after a change of Wi-Fi, closes no socket, and swallows sound for minutes. */
-function endWhenUnanswered(socket: WebSocket): void {
+function endWhenUnanswered(stream: SpeechStream): void {
+  const { socket } = stream;
   let isAnswered = true;
+  let answeredAtMs = Date.now();
   const timer = setInterval(() => {
-    if (!isAnswered) return socket.terminate();
+    if (!isAnswered) {
+      stream.silentSinceMs = answeredAtMs;
+      return socket.terminate();
+    }
     isAnswered = false;
     socket.ping();
   }, PING_INTERVAL_MS);
   socket.on("pong", () => {
     isAnswered = true;
+    answeredAtMs = Date.now();
   });
   socket.on("close", () => clearInterval(timer));
+}
+
+const statusOf = (error: unknown) => (error instanceof CloudMeetingRequestError ? error.status : 0);
+
+/** What the service would say again. */
+function isRefusal(error: unknown): boolean {
+  const status = statusOf(error);
+  return status >= 400 && status < 500 && ![408, 425, 429].includes(status);
 }
 
 /** One cloud meeting, from its admission to its end. It is not used again. */
@@ -88,9 +114,11 @@ export class SonioxMeetingSession {
   readonly #finalUtterances: MeetingUtterance[] = [];
   readonly #provisionalBySource = new Map<MeetingSource, MeetingUtterance[]>();
   readonly #transcriptGaps: MeetingTranscriptGap[] = [];
-  /** What is out of order now. People hear of an outage once, not of each attempt and side. */
-  readonly #outages = new Set<MeetingSource | "heartbeat">();
-  #execution: { executionId: string; meetingSessionToken: string } | null = null;
+  readonly #untoldGaps = new Set<MeetingTranscriptGap>();
+  /** The first admission's; it names the meeting also when another one had to follow. */
+  #executionId = "";
+  #admission: (MeetingAdmission & { admittedAtMs: number }) | null = null;
+  #readmission: Promise<MeetingAdmission> | null = null;
   #captureMode: MeetingCaptureMode = "both";
   #startedAtMs = 0;
   #isStopping = false;
@@ -107,9 +135,9 @@ export class SonioxMeetingSession {
     this.#captureMode = captureMode;
     try {
       const admission = await this.#admit(traceId);
-      const { executionId, meetingSessionToken, streams = [], websocketUrl } = admission;
-      this.#execution = { executionId, meetingSessionToken };
-      this.#startedAtMs = Date.now();
+      const { executionId, streams = [], websocketUrl } = admission;
+      this.#executionId = executionId;
+      this.#startedAtMs = admission.admittedAtMs;
       await Promise.all(streams.map((grant) => this.#openStream(grant, websocketUrl)));
       if (this.#isStopping) throw new Error("The meeting was cancelled.");
       const beatSeconds = wholeSeconds(
@@ -135,7 +163,8 @@ export class SonioxMeetingSession {
   }
 
   async stop(): Promise<CloudMeetingStop> {
-    const durationSeconds = Math.max(1, Math.ceil(this.#secondsSinceStart()));
+    const { admittedAtMs = 0 } = this.#admission ?? {};
+    const durationSeconds = Math.max(1, Math.ceil((Date.now() - admittedAtMs) / 1000));
     this.#endWork();
     const streams = [...this.#streams.values()];
     for (const { socket } of streams) {
@@ -144,6 +173,7 @@ export class SonioxMeetingSession {
     const allEnded = Promise.all(streams.map(({ ended }) => ended.promise));
     await Promise.race([allEnded, wait(FINALIZE_WAIT_MS)]);
     this.#closeSockets("done");
+    for (const source of this.#streams.keys()) this.#keepGuesses(source);
 
     const failure = streams.find((stream) => stream.failure)?.failure;
     if (failure && this.#finalUtterances.length === 0) {
@@ -151,14 +181,17 @@ export class SonioxMeetingSession {
       await this.#call("cancel", {}).catch(() => {});
       throw failure;
     }
-    this.#provisionalBySource.clear();
     this.#publish();
-    const { billedSeconds } = await this.#call("finish", { durationSeconds });
+    const finished = this.#call("finish", { durationSeconds }).catch((error) => {
+      console.warn("The end of a cloud meeting was not accepted:", errorMessage(error));
+      return { billedSeconds: null };
+    });
+    const answer = await Promise.race([finished, wait(BILL_WAIT_MS)]);
     return {
       utterances: [...this.#finalUtterances],
       diagnostics: {
-        transcriptGaps: [...this.#transcriptGaps],
-        billedSeconds: billedSeconds || null,
+        transcriptGaps: this.#readGaps(),
+        billedSeconds: answer?.billedSeconds || null,
       },
     };
   }
@@ -167,10 +200,16 @@ export class SonioxMeetingSession {
     this.#endWork();
     clearTimeout(this.#publishTimer);
     this.#closeSockets("cancelled");
-    if (this.#execution) await this.#call("cancel", {});
+    if (this.#admission) await this.#call("cancel", {});
   }
 
-  async #admit(traceId = ""): Promise<MeetingAdmission> {
+  async #admit(traceId = "") {
+    const admission = await this.#askForAdmission(traceId);
+    this.#admission = { ...admission, admittedAtMs: Date.now() };
+    return this.#admission;
+  }
+
+  async #askForAdmission(traceId: string): Promise<MeetingAdmission> {
     const { runtimePolicy, cloudAuthHeaders, refreshAuth } = this.#options;
     const { appVersion, cloud } = runtimePolicy;
     const request = {
@@ -181,8 +220,7 @@ export class SonioxMeetingSession {
     try {
       return await admitMeeting(cloud.baseUrl, cloudAuthHeaders, request);
     } catch (error) {
-      const { status } = error instanceof CloudMeetingRequestError ? error : { status: 0 };
-      if (!isUnauthorizedHttpStatus(status)) throw error;
+      if (!isUnauthorizedHttpStatus(statusOf(error))) throw error;
       const { isAuthenticated, headers } = await refreshAuth();
       if (!isAuthenticated) throw error;
       return admitMeeting(cloud.baseUrl, headers, request);
@@ -194,6 +232,7 @@ export class SonioxMeetingSession {
     { source, apiKey, config }: MeetingStreamGrant,
     address: string,
     lost: SpeechStream | null = null,
+    attempts = 0,
   ): Promise<void> {
     const socket = new WebSocket(address, {
       headers: { authorization: `Bearer ${apiKey}` },
@@ -210,13 +249,16 @@ export class SonioxMeetingSession {
       isFinished: false,
       failure: null,
       ended: Promise.withResolvers(),
+      hasBroughtWords: false,
+      attempts,
+      silentSinceMs: null,
     };
     const opened = Promise.withResolvers<void>();
     socket.on("open", () => {
       // A stop or a cancel that came meanwhile has closed only the sockets that it knew.
       if (this.#isStopping) return socket.terminate();
       socket.send(JSON.stringify(config));
-      endWhenUnanswered(socket);
+      endWhenUnanswered(stream);
       this.#streams.set(source, stream);
       opened.resolve();
     });
@@ -243,6 +285,7 @@ export class SonioxMeetingSession {
       return;
     }
     const heard = Array.isArray(tokens) ? tokens : [];
+    stream.hasBroughtWords ||= heard.length > 0;
     const isFinal = ({ is_final }: MeetingSpeechToken) => is_final === true;
     this.#finalUtterances.push(...this.#readTokens(stream, heard.filter(isFinal), true));
     const provisional = heard.filter((token) => !isFinal(token));
@@ -263,11 +306,24 @@ export class SonioxMeetingSession {
     const { source, generation } = stream;
     const isUser = source === "mic" && this.#captureMode === "both";
     return tokensToUtterances(tokens, stream, {
-      executionId: this.#execution?.executionId ?? "",
+      executionId: this.#executionId,
       isFinal,
       labelOf: (speaker) =>
         isUser ? "You" : this.#speakerLabel(`${source}:${generation}:${speaker}`),
     });
+  }
+
+  #readGaps(): MeetingTranscriptGap[] {
+    return this.#transcriptGaps
+      .filter((gap) => gap.endedAtMs !== null || !this.#untoldGaps.has(gap))
+      .map((gap) => ({ ...gap }));
+  }
+
+  /** Nobody will correct them any more, and they have been read. */
+  #keepGuesses(source: MeetingSource): void {
+    const guesses = this.#provisionalBySource.get(source) ?? [];
+    this.#finalUtterances.push(...guesses.map((guess) => ({ ...guess, isFinal: true })));
+    this.#provisionalBySource.delete(source);
   }
 
   #publishSoon(): void {
@@ -284,60 +340,94 @@ export class SonioxMeetingSession {
     const utterances = this.#finalUtterances.toSorted(byStart);
     this.#options.emit({
       type: "snapshot",
-      executionId: this.#execution?.executionId ?? "",
+      executionId: this.#executionId,
       ...findTranscriptChange(this.#published, utterances),
       provisionalUtterances: [...this.#provisionalBySource.values()].flat().sort(byStart),
-      diagnostics: { transcriptGaps: [...this.#transcriptGaps] },
+      diagnostics: { transcriptGaps: this.#readGaps() },
     });
     this.#published = utterances;
   }
 
-  /** Only sockets that opened count as replacements: a network may be gone for a while. */
+  /** Tries for as long as the meeting lasts: a network may be gone for an hour. */
   async #replaceStream(lost: SpeechStream): Promise<void> {
     const { source } = lost;
     if (lost.isFinished || this.#isStopping) return;
-    if (lost.generation >= MAX_REPLACEMENTS_PER_SOURCE) {
-      const error = `${source} transcription stopped after repeated connection failures.`;
-      this.#options.emit({ type: "error", error });
-      return;
-    }
-    const startedAtMs = Date.now();
-    while (!this.#isStopping) {
+    this.#keepGuesses(source);
+    const lastedSeconds = this.#secondsSinceStart() - lost.timeOffsetSeconds;
+    const wasGood = lost.hasBroughtWords || lastedSeconds > STEADY_CONNECTION_S;
+    const gap = this.#openGap(lost, wasGood);
+    for (let attempts = wasGood ? 0 : lost.attempts; ; attempts += 1) {
+      await wait(RECONNECT_PAUSES_MS[attempts] ?? Math.max(...RECONNECT_PAUSES_MS));
+      if (this.#isStopping) return;
       try {
-        const grant = await this.#call("key", { source, captureMode: this.#captureMode });
+        const grant = await this.#askForKey(source);
         if (this.#isStopping) return;
-        await this.#openStream({ ...grant, source }, grant.websocketUrl, lost);
-        this.#outages.delete(source);
-        this.#transcriptGaps.push({ source, startedAtMs, endedAtMs: Date.now() });
+        await this.#openStream(grant, grant.websocketUrl, lost, attempts + 1);
+        gap.endedAtMs = Date.now();
         this.#publish();
         return;
       } catch (error) {
-        this.#reportOutage(source, error);
-        await wait(RECONNECT_INTERVAL_MS);
+        // A sign-in that ran out can't be renewed without a network.
+        if (!isRefusal(error) || isUnauthorizedHttpStatus(statusOf(error))) continue;
+        this.#options.emit({ type: "error", error: errorMessage(error) });
+        return;
       }
     }
   }
 
-  async #heartbeat(): Promise<void> {
+  /** A connection that was good for nothing has ended no gap. */
+  #openGap({ source, silentSinceMs }: SpeechStream, isNew: boolean): MeetingTranscriptGap {
+    const last = this.#transcriptGaps.findLast((gap) => gap.source === source);
+    const startedAtMs = silentSinceMs ?? Date.now();
+    const gap = (!isNew && last) || { source, startedAtMs, endedAtMs: null };
+    gap.endedAtMs = null;
+    if (gap !== last) {
+      this.#transcriptGaps.push(gap);
+      this.#untoldGaps.add(gap);
+      void wait(OUTAGE_TOLD_AFTER_MS).then(() => {
+        this.#untoldGaps.delete(gap);
+        if (gap.endedAtMs === null) this.#publish();
+      });
+    }
+    this.#publish();
+    return gap;
+  }
+
+  /** A meeting that the service has ended, as it does when it hears nothing for long, gets a new admission. */
+  async #askForKey(source: MeetingSource): Promise<MeetingStreamGrant & { websocketUrl: string }> {
+    const asked = this.#admission;
     try {
-      await this.#call("heartbeat", {});
-      this.#outages.delete("heartbeat");
+      const grant = await this.#call("key", { source, captureMode: this.#captureMode });
+      return { ...grant, source };
     } catch (error) {
-      this.#reportOutage("heartbeat", error);
+      if (!isRefusal(error)) throw error;
+      if (this.#admission !== asked) return this.#askForKey(source);
+      this.#readmission ??= this.#admit().finally(() => {
+        this.#readmission = null;
+      });
+      const { streams = [], websocketUrl } = await this.#readmission;
+      // The end that came meanwhile was the end of the old one.
+      if (this.#isStopping) await this.#call("cancel", {});
+      const grant = streams.find((stream) => stream.source === source);
+      if (!grant) throw error;
+      return { ...grant, websocketUrl };
     }
   }
 
-  #reportOutage(what: MeetingSource | "heartbeat", error: unknown): void {
-    if (this.#isStopping) return;
-    const isNews = this.#outages.size === 0;
-    this.#outages.add(what);
-    if (isNews) this.#options.emit({ type: "error", error: errorMessage(error) });
+  /** The meeting can go on without it. */
+  async #heartbeat(): Promise<void> {
+    try {
+      await this.#call("heartbeat", {});
+    } catch (error) {
+      console.warn("A cloud meeting's heartbeat failed:", errorMessage(error));
+    }
   }
 
   /** From here on sound is dropped, and a socket that closes is not replaced. */
   #endWork(): void {
     this.#isStopping = true;
     clearInterval(this.#heartbeatTimer);
+    for (const gap of this.#transcriptGaps) gap.endedAtMs ??= Date.now();
   }
 
   #closeSockets(reason: string): void {
@@ -350,7 +440,7 @@ export class SonioxMeetingSession {
 
   #call<Action extends MeetingAction>(action: Action, body: MeetingActions[Action]["request"]) {
     const { baseUrl } = this.#options.runtimePolicy.cloud;
-    const token = this.#execution?.meetingSessionToken ?? "";
+    const token = this.#admission?.meetingSessionToken ?? "";
     return callMeetingAction(baseUrl, token, action, body);
   }
 }

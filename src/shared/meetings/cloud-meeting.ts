@@ -5,8 +5,9 @@ import type {
   ProcessingRoute,
 } from "../settings/app-config.ts";
 import type { MeetingTranscriptChange } from "./transcript-change.ts";
+import type { MeetingSource, MeetingTranscriptGap } from "./transcript-gaps.ts";
 
-export type MeetingSource = "mic" | "system";
+export type { MeetingSource, MeetingTranscriptGap };
 
 export type CloudMeetingStartRequest = { captureMode: MeetingCaptureMode; traceId?: string };
 export type CloudMeetingStart = { executionId: string; allowedSeconds: number };
@@ -15,13 +16,6 @@ export type CloudMeetingStart = { executionId: string; allowedSeconds: number };
 export type CloudMeetingAudio = {
   mic?: Uint8Array<ArrayBuffer>;
   system?: Uint8Array<ArrayBuffer>;
-};
-
-/** A stretch of one side's transcript that was lost with its connection. */
-export type MeetingTranscriptGap = {
-  source: MeetingSource;
-  startedAtMs: number;
-  endedAtMs: number;
 };
 
 export type CloudMeetingStop = {
@@ -35,6 +29,7 @@ export type CloudMeetingRealtimeEvent =
       executionId: string;
       diagnostics: { transcriptGaps: MeetingTranscriptGap[] };
     } & MeetingTranscriptChange)
+  /** Nothing more will be written down, though the meeting goes on. */
   | { type: "error"; error: string };
 
 export type SpeakerNamesRequest = { transcriptText: string; requestId?: string };

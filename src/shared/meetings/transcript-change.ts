@@ -1,4 +1,5 @@
 import type { MeetingUtterance } from "../history/history-records.ts";
+import type { TranscriptGap } from "./transcript-gaps.ts";
 
 /**
  * How a transcript travels. Words come several times a second, and after two hours the whole of it
@@ -10,6 +11,8 @@ export interface MeetingTranscriptChange {
   utterances: MeetingUtterance[];
   /** The guesses at what is being said now, always whole. */
   provisionalUtterances: MeetingUtterance[];
+  /** For those who show it: where words are missing. Always whole too. */
+  gaps?: TranscriptGap[];
 }
 
 const COMPARED = ["id", "speaker", "start", "end", "text", "isFinal"] as const;

@@ -1,4 +1,5 @@
 import type { MeetingUtterance, SpeakerNames } from "../history/history-records.ts";
+import { describeTranscriptGap, type TranscriptGap } from "./transcript-gaps.ts";
 
 // How a meeting's transcript reads, on the screen, in a copy and in the history.
 
@@ -8,7 +9,24 @@ const UNNAMED_SPEAKER = "Speaker A";
 
 interface TranscriptOptions {
   identifySpeakers?: boolean;
+  gaps?: readonly TranscriptGap[];
 }
+
+/** What one person said in one go, or where words are missing. */
+export interface TranscriptParagraph extends MeetingUtterance {
+  isGap?: boolean;
+}
+
+const toGapParagraph = (gap: TranscriptGap): TranscriptParagraph => ({
+  id: "",
+  speaker: "",
+  start: gap.start,
+  end: gap.end ?? gap.start,
+  text: describeTranscriptGap(gap),
+  words: [],
+  isFinal: true,
+  isGap: true,
+});
 
 /** "00:00". The minutes of a long meeting grow past two digits. */
 export function formatMeetingTime(totalSeconds: number): string {
@@ -24,13 +42,19 @@ const appendTranscriptText = (text: string, addition: string) =>
 /** With speakers, one paragraph for each turn; without, one for each stretch that reads well. */
 export function groupMeetingTranscriptParagraphs(
   utterances: readonly MeetingUtterance[],
-  { identifySpeakers = true }: TranscriptOptions = {},
-): MeetingUtterance[] {
-  const paragraphs: MeetingUtterance[] = [];
+  { identifySpeakers = true, gaps = [] }: TranscriptOptions = {},
+): TranscriptParagraph[] {
+  const paragraphs: TranscriptParagraph[] = [];
+  let missing = gaps.map(toGapParagraph);
+  const addGapsUntil = (time: number) => {
+    paragraphs.push(...missing.filter(({ start }) => start < time));
+    missing = missing.filter(({ start }) => start >= time);
+  };
   for (const utterance of utterances.toSorted((a, b) => a.start - b.start)) {
     // An hour of one voice is one paragraph: it must not be trimmed anew with each of its words.
     const text = utterance.text.trim();
     if (text === "") continue;
+    addGapsUntil(utterance.start);
     const speaker = identifySpeakers ? utterance.speaker || UNNAMED_SPEAKER : "";
     const last = paragraphs.at(-1);
     const goesOn = identifySpeakers
@@ -38,7 +62,7 @@ export function groupMeetingTranscriptParagraphs(
       : last !== undefined &&
         utterance.start - last.end <= PAUSE_BETWEEN_PARAGRAPHS_S &&
         last.text.length < FULL_PARAGRAPH_LENGTH;
-    if (last && goesOn) {
+    if (last && goesOn && !last.isGap) {
       last.text = appendTranscriptText(last.text, text);
       last.end = Math.max(last.end, utterance.end);
       last.words.push(...utterance.words);
@@ -47,6 +71,7 @@ export function groupMeetingTranscriptParagraphs(
       paragraphs.push({ ...utterance, speaker, text, words: [...utterance.words] });
     }
   }
+  addGapsUntil(Infinity);
   return paragraphs;
 }
 
@@ -54,12 +79,31 @@ export function groupMeetingTranscriptParagraphs(
 export function formatTranscriptAsText(
   utterances: readonly MeetingUtterance[],
   speakerNames: SpeakerNames,
-  { identifySpeakers = true }: TranscriptOptions = {},
+  options: TranscriptOptions = {},
 ): string {
-  return groupMeetingTranscriptParagraphs(utterances, { identifySpeakers })
+  return groupMeetingTranscriptParagraphs(utterances, options)
     .map(({ start, speaker, text }) => {
-      const name = identifySpeakers ? `${speakerNames[speaker] || speaker}: ` : "";
+      const name = speaker && `${speakerNames[speaker] || speaker}: `;
       return `[${formatMeetingTime(start)}] ${name}${text}`;
     })
     .join("\n");
+}
+
+const LINE = /^\[(\d+):(\d\d)\] (?:([^:]{1,80}): )?(.*)$/;
+const LABEL = /^(?:You|Speaker [A-Z]\d*)$/;
+const GAP = / heard for \d+:\d\d$/;
+
+/** The paragraphs of a text as it was saved. `names` are those that its speakers were given. */
+export function readTranscriptText(
+  finalText: string,
+  names: readonly string[],
+): Pick<TranscriptParagraph, "speaker" | "start" | "text" | "isGap">[] {
+  return finalText.split("\n").map((line) => {
+    const [, minutes, seconds, name = "", said = line] = LINE.exec(line) ?? [];
+    const start = Number(minutes ?? 0) * 60 + Number(seconds ?? 0);
+    const isName = names.includes(name) || LABEL.test(name);
+    if (isName || !name)
+      return { speaker: name, start, text: said, isGap: !name && GAP.test(said) };
+    return { speaker: "", start, text: `${name}: ${said}`, isGap: false };
+  });
 }
