@@ -167,6 +167,7 @@ async function startEngine(seed: number) {
     "execution-session-create": service.createSession,
     "ai-audio-run": service.upload,
     "get-local-transcription-model-status": () => answerSoon(() => ({ downloaded: !fails(30) })),
+    "copilot-chat-open-panel": () => 1,
     "local-realtime-asr-start": mostly,
     "local-realtime-asr-audio": mostly,
     "local-realtime-asr-stop": mostly,
