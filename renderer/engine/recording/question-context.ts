@@ -18,6 +18,7 @@ export function captureCopilotContext(recording: VoiceRecording): CopilotContext
     if (isWanted) setCopilotOverlayOptions({ appBadge });
   };
   void snapshot.windowInfo.then(async (window) => {
+    if (!window) return;
     showBadge(buildCopilotAppBadge(window, null));
     const source = await snapshot.source;
     if (source) showBadge(buildCopilotAppBadge(window, source));

@@ -1,5 +1,6 @@
 import type { ExecutionSession } from "../../../src/shared/cloud/protocol.ts";
 import type { CopilotAnswer } from "../../../src/shared/copilot/panel-messages.ts";
+import { canSeeFrontWindow } from "../../../src/shared/copilot/window-sight.ts";
 import { getRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
 import type {
   RecordingTransport,
@@ -170,7 +171,7 @@ export function createVoiceRecording({
     overlayLatchCuePlayed: false,
     overlayAppBadge: null,
     overlayCopilotOptions: {
-      includeScreenshot: copilot?.includeScreenshot !== false,
+      includeScreenshot: copilot?.includeScreenshot !== false && canSeeFrontWindow(),
       appBadge: null,
     },
     liveTranscriptPreview: "",
