@@ -3,9 +3,9 @@
  * lines on standard output, and takes commands as JSON lines on standard input. It ends when
  * standard input closes.
  *
- * Raw events are copies: the keys also reach the application in front. Holding a chord back would
- * take a grab, and a grab of "modifiers only" chords (Ctrl+Super) takes the modifiers away from
- * everybody. So "register_hotkeys" is acknowledged here and changes nothing. "paste" presses Ctrl+V.
+ * Raw events are copies: the keys also reach the application in front, where Ctrl+Super+C would end a
+ * program in a terminal. So "register_hotkeys" has the chords held back that end with a key like C. A
+ * chord of modifiers only can't be: that would take them away from everybody. "paste" presses Ctrl+V.
  */
 #include <X11/XKBlib.h>
 #include <X11/Xlib.h>
@@ -23,6 +23,7 @@
 #define HEARTBEAT_MS 5000
 #define KEYCODES 256
 #define NAME_SIZE 16
+#define LINE_SIZE 4096
 
 /* Keys are named by their place on a US keyboard, as the page that records shortcuts names them. */
 static const struct {
@@ -46,7 +47,10 @@ struct key {
   bool down;
 };
 
+/* Holds the chords back. A client that has grabbed a key gets no copies of what else is pressed. */
+static Display *grabber;
 static int xinput_opcode;
+static char chords[LINE_SIZE]; /* the last command that named them */
 static char names[KEYCODES][NAME_SIZE];
 static char held[KEYCODES][NAME_SIZE]; /* the name that was reported at the press */
 
@@ -131,11 +135,69 @@ static void reset_held_keys(Display *display) {
     strcpy(held[code], down[code / 8] >> (code % 8) & 1 ? names[code] : "");
 }
 
+static bool is_modifier(const char *name) {
+  return !strcmp(name, "Ctrl") || !strcmp(name, "Shift") || !strcmp(name, "Alt") || !strcmp(name, "Meta");
+}
+
+/* Which bit of a key event's state a modifier sets; Alt's and Super's differ between keyboards. */
+static unsigned find_modifier_bit(Display *display, const char *name) {
+  if (!strcmp(name, "Ctrl")) return ControlMask;
+  if (!strcmp(name, "Shift")) return ShiftMask;
+  KeyCode code = XKeysymToKeycode(display, strcmp(name, "Alt") ? XK_Super_L : XK_Alt_L);
+  XModifierKeymap *map = XGetModifierMapping(display);
+  unsigned bit = 0;
+  for (int i = 0; code && i < 8 * map->max_keypermod; i++)
+    if (map->modifiermap[i] == code) bit = 1u << (i / map->max_keypermod);
+  XFreeModifiermap(map);
+  return bit;
+}
+
+/* Whatever Caps Lock and Num Lock say. */
+static void hold_back(const char *name, unsigned modifiers) {
+  const unsigned locks[] = {0, LockMask, Mod2Mask, LockMask | Mod2Mask};
+  for (int code = 0; code < KEYCODES; code++)
+    for (int i = 0; i < 4 && strcmp(names[code], name) == 0; i++)
+      XGrabKey(grabber, code, modifiers | locks[i], DefaultRootWindow(grabber), False, GrabModeAsync, GrabModeAsync);
+}
+
+/* Reads one name of a JSON list; escapes stay, as in our own names. */
+static const char *read_name(const char *text, char *name) {
+  size_t length = 0;
+  for (text++; *text && *text != '"'; text++) {
+    if (length < NAME_SIZE - 2) name[length++] = *text;
+    if (*text == '\\' && text[1] && length < NAME_SIZE - 1) name[length++] = *++text;
+  }
+  name[length] = '\0';
+  return *text ? text + 1 : text;
+}
+
+/* The first chord is the hotkey, which the others extend. While a key is held that we hold back, no
+ * other program's shortcut works, and Escape must still cancel: so no key of the hotkey itself is. */
+static void hold_chords_back(Display *display) {
+  XUngrabKey(grabber, AnyKey, AnyModifier, DefaultRootWindow(grabber));
+  const char *text = strstr(chords, "\"keys\":[");
+  for (bool is_hotkey = true; text; is_hotkey = false, text = strstr(text, "\"keys\":[")) {
+    char name[NAME_SIZE], key[NAME_SIZE] = "";
+    unsigned modifiers = 0;
+    int key_count = 0;
+    for (text += strlen("\"keys\":["); *text == '"'; text += *text == ',') {
+      text = read_name(text, name);
+      unsigned bit = is_modifier(name) ? find_modifier_bit(display, name) : 0;
+      modifiers |= bit;
+      if (!bit) strcpy(key, name), key_count++;
+    }
+    if (is_hotkey && key_count > 0) break;
+    if (key_count == 1) hold_back(key, modifiers);
+  }
+  XFlush(grabber);
+}
+
 /* False for an event that tells of no key. */
 static bool read_key(Display *display, XEvent *event, struct key *key) {
   if (event->type == MappingNotify) {
     XRefreshKeyboardMapping(&event->xmapping);
     read_key_names(display);
+    hold_chords_back(display);
     return false;
   }
   if (event->xcookie.type != GenericEvent || event->xcookie.extension != xinput_opcode) return false;
@@ -170,10 +232,6 @@ static int find_paste_key(Display *display, int *layout) {
   for (int code = 0; code < KEYCODES; code++)
     if (strcmp(names[code], "V") == 0) return code;
   return 0;
-}
-
-static bool is_modifier(const char *name) {
-  return !strcmp(name, "Ctrl") || !strcmp(name, "Shift") || !strcmp(name, "Alt") || !strcmp(name, "Meta");
 }
 
 /*
@@ -228,6 +286,10 @@ static void obey(Display *display, const char *line) {
   const char *id = strstr(line, "\"id\":");
   if (!id) return;
   const char *answer = "";
+  if (strstr(line, "\"command\":\"register_hotkeys\"")) {
+    strcpy(chords, line);
+    hold_chords_back(display);
+  }
   if (strstr(line, "\"command\":\"reset_input_state\"")) reset_held_keys(display);
   if (strstr(line, "\"command\":\"paste\"")) answer = paste(display) ? ",\"sent\":true" : ",\"sent\":false";
   printf("{\"type\":\"ack\",\"id\":%d%s}\n", atoi(id + strlen("\"id\":")), answer);
@@ -236,7 +298,7 @@ static void obey(Display *display, const char *line) {
 /* False once standard input is closed. What matters stands at the start of a line, so the end of a
  * very long one may go. */
 static bool read_commands(Display *display) {
-  static char line[4096];
+  static char line[LINE_SIZE];
   static size_t length = 0;
   char bytes[4096];
   ssize_t count = read(STDIN_FILENO, bytes, sizeof bytes);
@@ -264,6 +326,12 @@ static bool select_raw_keys(Display *display) {
   return XISelectEvents(display, DefaultRootWindow(display), &mask, 1) == Success;
 }
 
+/* Another program may hold one of our chords back already. */
+static int ignore_error(Display *display, XErrorEvent *error) {
+  (void)display, (void)error;
+  return 0;
+}
+
 static long now_ms(void) {
   struct timespec now;
   clock_gettime(CLOCK_MONOTONIC, &now);
@@ -272,18 +340,21 @@ static long now_ms(void) {
 
 int main(void) {
   Display *display = XOpenDisplay(NULL);
-  if (!display || !select_raw_keys(display)) {
+  grabber = XOpenDisplay(NULL);
+  if (!display || !grabber || !select_raw_keys(display)) {
     /* Not a JSON line: any valid line counts as a sign of life and would have us restarted forever. */
     fputs("No X11 display with XInput 2.\n", stderr);
     return 1;
   }
   read_key_names(display);
+  XSetErrorHandler(ignore_error);
 
   struct pollfd inputs[] = {{.fd = STDIN_FILENO, .events = POLLIN},
                             {.fd = ConnectionNumber(display), .events = POLLIN}};
   long heartbeat_at = now_ms();
   for (;;) {
     report_keys(display);
+    while (XPending(grabber)) XNextEvent(grabber, &(XEvent){0});
     long wait = heartbeat_at - now_ms();
     if (wait <= 0) {
       puts("{\"type\":\"heartbeat\"}");

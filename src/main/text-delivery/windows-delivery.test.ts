@@ -241,7 +241,7 @@ it("puts the user's clipboard back after copying the selection, even when the co
   desktop.clipboard = "mine";
   desktop.selection = "selected";
   script({
-    selected_text: { status: "empty" },
+    selected_text: { status: "unsupported" },
     copy_selection: { changed: true, containsText: true },
   });
   expect(await captureSelectedTextForCopilot()).toMatchObject({
@@ -283,4 +283,18 @@ it("knows the window in front and where it lies, or answers that there is none",
   expect(await getActiveWindowInfo({ fresh: true })).toEqual(EMPTY_ACTIVE_WINDOW);
   expect(await getActiveWindowInfo()).toEqual(EMPTY_ACTIVE_WINDOW);
   expect(console.warn).toHaveBeenCalledOnce();
+});
+
+it.each([
+  ["nothing is selected", { status: "empty" }, "notepad.exe"],
+  ["a terminal is in front", { status: "error" }, "WindowsTerminal"],
+])("presses no Ctrl+C where %s", async (_, selected_text, processName) => {
+  script({
+    selected_text,
+    active_window: { hwnd: "100", processNameBase64: base64(processName) },
+    copy_selection: { changed: true, containsText: true },
+  });
+  await getActiveWindowInfo({ fresh: true });
+  desktop.selection = "selected";
+  expect(await captureSelectedTextForCopilot()).toMatchObject({ ...selected_text, text: "" });
 });

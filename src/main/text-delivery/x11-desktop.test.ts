@@ -138,6 +138,16 @@ describe.skipIf(!hasDisplayServer)("on an X11 desktop", () => {
     await vi.waitFor(() => expect(readFileSync(received, "utf8")).toBe(text));
   }, 20_000);
 
+  it("hears the copilot's chord, but not the program in front, which Ctrl+C would end", async () => {
+    writeFileSync(received, "");
+    const presses = connectEnginePage();
+    xdotool("keydown", "ctrl", "keydown", "super", "key", "c", "keyup", "super", "keyup", "ctrl");
+    await vi.waitUntil(() => presses.at(-1)?.payload.gesture === "latch-copilot");
+    registerHotkey.clearLatchedState();
+    await pasteText("still here\n");
+    await vi.waitFor(() => expect(readFileSync(received, "utf8")).toBe("still here\n"));
+  });
+
   it("loses no press and no text when they meet", async () => {
     writeFileSync(received, "");
     const presses = connectEnginePage();
