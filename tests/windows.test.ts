@@ -1,6 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
@@ -20,37 +19,13 @@ const NEXT_PRESS_MS = 400;
 const KEYS_RETURNED_MS = 5000;
 
 let run: DictationRun;
-let commands: string;
-
-/** All programs of this machine but xdotool, which one test installs later. */
-function linkCommandsWithoutXdotool(): string {
-  const folder = mkdtempSync(join(tmpdir(), "tovrin-commands-"));
-  for (const place of (process.env.PATH ?? "").split(":").reverse()) {
-    let names: string[] = [];
-    try {
-      names = readdirSync(place);
-    } catch {
-      continue;
-    }
-    for (const name of names) {
-      if (name === "xdotool") continue;
-      rmSync(join(folder, name), { force: true });
-      symlinkSync(join(place, name), join(folder, name));
-    }
-  }
-  return folder;
-}
 
 beforeAll(async () => {
   mkdirSync(PICTURES, { recursive: true });
   console.info(`Pictures of the overlay: ${PICTURES}`);
-  commands = linkCommandsWithoutXdotool();
-  run = await startDictation({ env: { PATH: commands } });
+  run = await startDictation();
 });
-afterAll(async () => {
-  await run?.stop();
-  rmSync(commands, { recursive: true, force: true });
-});
+afterAll(() => run?.stop());
 beforeEach(() => run.desktop.clearText());
 
 const overlay = () => run.tovrin.window("overlay");
@@ -145,15 +120,13 @@ function killPages(): void {
   for (const [, pid] of processes.matchAll(pages)) process.kill(Number(pid), "SIGKILL");
 }
 
-describe("on a machine without xdotool", () => {
-  afterAll(() => symlinkSync("/usr/bin/xdotool", join(commands, "xdotool")));
-
-  it("leaves the text on the clipboard, and says so", async () => {
-    await dictate("Nobody can paste this.");
-    await seeToast("Transcription copied");
-    expect(await run.tovrin.shell.clipboardText()).toBe("Nobody can paste this.");
-    expect((await run.desktop.readText()).text).toBe("");
-  });
+it("leaves the text on the clipboard when a key seems stuck, and says so", async () => {
+  await run.desktop.keyDown("shift");
+  await dictate("Nobody can paste this.");
+  await seeToast("Transcription copied");
+  expect(await run.tovrin.shell.clipboardText()).toBe("Nobody can paste this. ");
+  await run.desktop.keyUp("shift");
+  expect((await run.desktop.readText()).text).toBe("");
 });
 
 describe("a dictation on the screen", () => {
