@@ -165,9 +165,10 @@ it("keeps what was changed on each page", async () => {
     shown.set(page, await readControls(computer, page));
   }
 
-  // What is unsaved neither holds the application up nor is kept.
+  // What is unsaved is not kept.
   await window.openPage("app");
   await flip("app");
+  await computer.tovrin.shell.answerNextBox("Discard and quit");
   await computer.tovrin.shell.quit();
   expect(await computer.tovrin.exited).toBe(0);
   await computer.tovrin.stop();

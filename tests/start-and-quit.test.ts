@@ -11,6 +11,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type DevCloud, startDevCloud } from "../dev/cloud/server.ts";
+import { type Desktop, startDesktop } from "./harness/desktop.ts";
 import { signIn } from "./harness/dictation.ts";
 import { keepOutOfLogs } from "./harness/private-texts.ts";
 import { type ShellRun, waitFor } from "./harness/start-shell.ts";
@@ -47,10 +48,16 @@ const LAST_WORDS = `process.on("exit", () => {
 })`;
 
 let cloud: DevCloud;
+/** Without one, no hotkey works, and that is told over everything else. */
+let desktop: Desktop;
 beforeAll(async () => {
   cloud = await startDevCloud({ port: 0 });
+  desktop = await startDesktop();
 });
-afterAll(() => cloud.stop());
+afterAll(async () => {
+  await desktop?.stop();
+  await cloud?.stop();
+});
 
 const start = (options: Parameters<typeof startTovrin>[0] = {}) =>
   startTovrin({
@@ -118,7 +125,7 @@ it.each(["main-module-loaded", "overlay-created", "engine-ready"])(
   },
 );
 
-it("lets a page with unsaved changes go when it hangs, and when the application quits", async () => {
+it("lets a page with unsaved changes go when it hangs, and at a quit when its user agrees", async () => {
   const run = start();
   await run.waitForLine("main-ui-interactive");
   await run.waitForLine('"stage":"engine-ready"');
@@ -136,6 +143,16 @@ it("lets a page with unsaved changes go when it hangs, and when the application 
   expect(await run.inPage("main", "globalThis.isOld === undefined")).toBe(true);
 
   await run.inPage("main", refuseToGo);
+  await run.shell.hideWindow((await run.window("main")).id);
+  await run.shell.quit();
+  const [question] = await waitFor("the question", async () => {
+    const boxes = await run.shell.boxes();
+    return boxes.length > 0 && boxes;
+  });
+  expect(question?.message).toBe("Discard unsaved changes?");
+  // Whoever closes the question stays, and sees what it was about.
+  expect((await run.window("main")).visible).toBe(true);
+  await run.shell.answerNextBox("Discard and quit");
   await run.shell.quit();
   expect(await run.exited).toBe(0);
   await run.stop();
@@ -223,14 +240,14 @@ const waitForOverlay = (run: TovrinRun, words: string) =>
   );
 
 it("says why no hotkey works in a Wayland session", async () => {
-  const run = start({ env: { XDG_SESSION_TYPE: "wayland" } });
+  const run = start({ env: { ...desktop.env, XDG_SESSION_TYPE: "wayland" } });
   await waitForOverlay(run, "Wayland");
   await run.stop();
 });
 
 it("begins a new history when the old one is damaged, and says so", async () => {
   const { home } = homeWith(HISTORY, "These are no requests. ".repeat(200));
-  const run = start({ home });
+  const run = start({ home, env: desktop.env });
   await waitForOverlay(run, "History started anew");
   await signIn(run);
   expect(await run.inPage("main", "api.listHistory({})")).toEqual({ items: [], total: 0 });

@@ -1,5 +1,5 @@
-import { useState } from "react";
-import { formatUserFacingErrorText } from "../../../src/shared/errors/user-facing-error.ts";
+import { useEffect, useState } from "react";
+import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import { InlineStatusAlert } from "../../ui/inline-status-alert.tsx";
 import { useRequestHistoryPage } from "../history/history-queries.ts";
 import { loadOnDemand } from "../layout/load-on-demand.tsx";
@@ -19,6 +19,10 @@ const RecentRequestsList = loadOnDemand(() => import("./recent-requests-list.tsx
 /** Why the last press of the button never reached the engine, which tells its own failures. */
 function useMicrophonePress() {
   const [pressError, setPressError] = useState("");
+  const snapshot = useDictationSnapshotStore((store) => store.dictationSnapshot);
+  // The engine speaks again: it can be asked once more.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it decides when
+  useEffect(() => setPressError(""), [snapshot]);
   const press = async () => {
     setPressError("");
     const trigger = {
@@ -35,7 +39,7 @@ function useMicrophonePress() {
     } catch (error) {
       const { statusState } = useDictationSnapshotStore.getState().dictationSnapshot;
       // A late answer while it works already is none.
-      if (statusState === "idle") setPressError(formatUserFacingErrorText(error, "voice engine"));
+      if (statusState === "idle") setPressError(describeEngineError(errorMessage(error)));
     }
   };
   return [pressError, press] as const;

@@ -1,4 +1,4 @@
-import { globalShortcut } from "electron";
+import { dialog, globalShortcut } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { AppUpdater } from "../cloud/app-updater.ts";
 import type { OpenedHistory } from "../history/open-history.ts";
@@ -9,11 +9,17 @@ import { stopNativeContextReader } from "../native/native-context-reader.ts";
 import { stopNativeSystemAudio } from "../native/native-system-audio.ts";
 import { stopNativeTextWriter } from "../native/native-text-writer.ts";
 import type { EngineHost } from "../surfaces/engine-host.ts";
+import { getLiveWindow } from "../surfaces/window-state.ts";
 import type { AnalyticsClient } from "../telemetry/analytics-client.ts";
+import { showMainWindow } from "../windows/main-window.ts";
 
 const ANALYTICS_TIMEOUT_MS = 500;
-/** Whoever quits does not wait for an engine that hangs. */
+/** Whoever quits does not wait for a page that hangs. */
 const KEEP_TIMEOUT_MS = 3000;
+const UNSAVED_TIMEOUT_MS = 1000;
+
+/** The page refuses to go while settings are unsaved, and is asked here before anything closes. */
+const WOULD_STAY = `!dispatchEvent(new Event("beforeunload", { cancelable: true }))`;
 
 /** What the start has built so far: the application may quit before it is done. */
 export const running: {
@@ -21,12 +27,42 @@ export const running: {
   appUpdater?: AppUpdater;
   history?: OpenedHistory;
   engineHost?: EngineHost;
+  /** The computer shuts down: nobody has time for a question. */
+  isSessionEnding?: boolean;
 } = {};
+
+async function atMost<Answer>(limitMs: number, answer: Promise<Answer> | undefined) {
+  const limit = Promise.withResolvers<undefined>();
+  const timer = setTimeout(limit.resolve, limitMs);
+  return Promise.race([answer, limit.promise]).finally(() => clearTimeout(timer));
+}
+
+async function mayLoseSettings(): Promise<boolean> {
+  const page = getLiveWindow("main")?.webContents;
+  const isUnsaved = page?.executeJavaScript(WOULD_STAY).catch(() => false);
+  if (!(await atMost(UNSAVED_TIMEOUT_MS, isUnsaved))) return true;
+  showMainWindow();
+  const { response } = await dialog.showMessageBox({
+    type: "question",
+    title: "Tovrin",
+    message: "Discard unsaved changes?",
+    detail: "You have unsaved changes in Settings. Quitting Tovrin will discard them.",
+    buttons: ["Stay here", "Discard and quit"],
+    defaultId: 0,
+    cancelId: 0,
+    noLink: true,
+  });
+  return response === 1;
+}
+
+export async function keepRecordings(): Promise<void> {
+  await atMost(KEEP_TIMEOUT_MS, running.engineHost?.invoke("keepRecordings"));
+}
 
 /** While the pages still live. Answers whether Tovrin may go. */
 export async function prepareToQuit(): Promise<boolean> {
-  const timeout = new Promise((resolve) => setTimeout(resolve, KEEP_TIMEOUT_MS));
-  await Promise.race([running.engineHost?.invoke("keepRecordings"), timeout]);
+  if (!running.isSessionEnding && !(await mayLoseSettings())) return false;
+  await keepRecordings();
   return true;
 }
 

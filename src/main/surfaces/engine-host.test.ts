@@ -30,6 +30,7 @@ beforeEach(() => {
     onEngineReady: () => {},
     onStatePatch: (patch) => observed.push(patch),
   });
+  listeners["engine-state"]?.({}, {});
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -66,7 +67,7 @@ it("gives up after the command's own time-out, and ignores the late answer", asy
   expect(await long).toEqual({ ok: true, value: null });
 });
 
-it("fails pending commands and forgets the state when the engine restarts", async () => {
+it("fails pending commands, refuses new ones, and forgets the state while the engine restarts", async () => {
   listeners["engine-state"]?.({}, { recording: { isRecording: true }, trace: 1 });
   listeners["engine-state"]?.({}, { trace: 2 });
   expect(host.getState()).toEqual({ recording: { isRecording: true }, trace: 2 });
@@ -78,6 +79,7 @@ it("fails pending commands and forgets the state when the engine restarts", asyn
     ok: false,
     error: "The voice engine restarted (closed). Try again.",
   });
+  expect(await host.invoke("toggleRecording")).toMatchObject({ ok: false });
   expect(host.isBusy()).toBe(false);
   expect(observed.at(-1)).toEqual({ reset: true });
   expect(sent.at(-1)).toEqual({ channel: "engine-state-changed", payload: { reset: true } });

@@ -36,9 +36,11 @@ export function createEngineHost({
   const pending = new Map<string, (outcome: EngineCommandOutcome) => void>();
   let state: Partial<EngineState> = {};
   let commandCount = 0;
+  /** What is sent to a page that still loads is lost. */
+  let isListening = false;
 
   function invoke(name: string, args: unknown = []): Promise<EngineCommandOutcome> {
-    if (!getEngineWindow()) {
+    if (!isListening || !getEngineWindow()) {
       const error = "The voice engine is starting. Try again in a moment.";
       return Promise.resolve({ ok: false, error });
     }
@@ -75,6 +77,7 @@ export function createEngineHost({
   }
 
   function handleEngineReset(reason: string): void {
+    isListening = false;
     const error = `The voice engine restarted (${reason}). Try again.`;
     for (const settle of [...pending.values()]) settle({ ok: false, error });
     state = {};
@@ -98,6 +101,8 @@ export function createEngineHost({
     onEngineReady();
   });
   registry.on("engine-state", (_sender, patch) => {
+    // Its first one leaves the page when all that takes commands stands.
+    isListening = true;
     state = { ...state, ...patch };
     publish(patch);
   });
