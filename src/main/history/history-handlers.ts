@@ -10,6 +10,8 @@ import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
 import { indicatorChanged, rescueInterruptedWordsWith } from "../overlay/overlay-indicator.ts";
 import { showOverlayToast } from "../overlay/toasts/overlay-toasts.ts";
+import { onPageLost } from "../surfaces/page-presence.ts";
+import { windowState } from "../surfaces/window-state.ts";
 import { createActivityRepository } from "./activity-repository.ts";
 import { answerFromStore } from "./answer-from-store.ts";
 import type { HistoryStore } from "./history-store.ts";
@@ -100,6 +102,10 @@ function keepSpokenWords(ctx: IpcHandlerContext) {
   });
   indicatorChanged.subscribe(drafts.follow);
   rescueInterruptedWordsWith(drafts.turnIntoEntries);
+  // Also what was still being written, or waited to be saved, while the pill showed nothing.
+  onPageLost("engine", () => {
+    if (!windowState.appQuitting) drafts.turnIntoEntries();
+  });
   return drafts;
 }
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { buildHistoryEntryPayload } from "../../shared/history/history-entry-payload.ts";
+import type { OverlayPhase } from "../../shared/overlay/overlay-session.ts";
 import { HistoryStore } from "./history-store.ts";
 import { createRequestDrafts } from "./request-drafts.ts";
 
@@ -20,10 +21,12 @@ afterEach(() => {
   store.close();
 });
 
-const show = (id: string, liveTranscriptPreview: string) =>
+const show = (id: string, liveTranscriptPreview: string, phase: OverlayPhase = "recording") =>
   drafts.follow({
+    phase,
     overlay: { request: { id, task: "dictation", startedAtMs: 0 }, liveTranscriptPreview },
   });
+const hide = () => drafts.follow({ phase: "idle", overlay: null });
 const readEntries = () =>
   store.listEntries().items.map((item) => item.finalText || item.originalText);
 
@@ -58,10 +61,19 @@ it("leaves nothing of a request that was saved or thrown away", () => {
   drafts.noteSaved(entry);
   show("saved", "one again");
   show("canceled", "two");
-  drafts.follow({ overlay: null });
+  hide();
   vi.advanceTimersByTime(10_000);
   expect(startAgain().turnIntoEntries()).toBe(false);
   expect(readEntries()).toEqual(["One."]);
+});
+
+it("keeps the words of a request that is still being written while the next one is spoken", () => {
+  show("first", "one");
+  show("first", "one", "processing");
+  show("second", "two");
+  vi.advanceTimersByTime(60_000);
+  expect(startAgain().turnIntoEntries()).toBe(true);
+  expect(readEntries().toSorted()).toEqual(["one", "two"]);
 });
 
 it("keeps an entry that was refused until it is saved, also over the end of Tovrin", () => {
@@ -70,7 +82,7 @@ it("keeps an entry that was refused until it is saved, also over the end of Tovr
   const [later, never] = [build("later", "Later."), build("never", "Never.")];
   show("never", "never");
   for (const entry of [later, never]) drafts.keepRefused(entry);
-  drafts.follow({ overlay: null });
+  hide();
   vi.advanceTimersByTime(10_000);
   store.insertEntry(later);
   drafts.noteSaved(later);

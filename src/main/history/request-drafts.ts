@@ -8,8 +8,10 @@ import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { HistoryStore } from "./history-store.ts";
 
 const WRITE_EVERY_MS = 1000;
-/** The sound of a long recording is compressed before its entry comes. */
-const ENTRY_TIMEOUT_MS = 10_000;
+/** How long an entry may take to come once the next request is on the screen, or none. */
+const WRITING_TIMEOUT_MS = 240_000;
+/** Whoever cancels while they speak wants nothing kept, and no entry comes. */
+const CANCELED_TIMEOUT_MS = 5000;
 
 const UNFINISHED_MESSAGE = "Tovrin ended before the text was finished.";
 
@@ -19,6 +21,7 @@ const UNFINISHED_MESSAGE = "Tovrin ended before the text was finished.";
  */
 export function createRequestDrafts(ctx: Pick<IpcHandlerContext, "getHistoryStore">) {
   let draft: HistoryEntryPayload | null = null;
+  let isBeingWritten = false;
   let writeTimer: NodeJS.Timeout | null = null;
   const saved = new Set<string | null>();
   const refused = new Set<string | null>();
@@ -46,19 +49,24 @@ export function createRequestDrafts(ctx: Pick<IpcHandlerContext, "getHistoryStor
     if (requestId && !refused.has(requestId)) ask((store) => store.discardRequestDraft(requestId));
   }
 
-  /** Whoever cancels wants nothing kept, and no entry comes. */
   function endDraft(): void {
     const requestId = draft?.requestId;
+    const timeoutMs = isBeingWritten ? WRITING_TIMEOUT_MS : CANCELED_TIMEOUT_MS;
     write();
     draft = null;
-    if (requestId) setTimeout(discard, ENTRY_TIMEOUT_MS, requestId).unref();
+    if (!requestId) return;
+    setTimeout(() => {
+      discard(requestId);
+      saved.delete(requestId);
+    }, timeoutMs).unref();
   }
 
   return {
     /** To be told of every state that the engine shows. */
-    follow({ overlay }: Pick<OverlaySession, "overlay">): void {
+    follow({ phase, overlay }: Pick<OverlaySession, "phase" | "overlay">): void {
       const { request, liveTranscriptPreview: words = "" } = overlay ?? {};
       if (draft && draft.requestId !== request?.id) endDraft();
+      isBeingWritten = phase === "processing";
       if (!request || !words.trim() || words === draft?.originalText) return;
       draft = buildHistoryEntryPayload({
         requestId: request.id,
