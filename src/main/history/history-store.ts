@@ -99,6 +99,8 @@ const REFINALIZED_COLUMNS = [
   "error_message",
 ];
 
+export const UNFINISHED_MESSAGE = "Tovrin ended before the text was finished.";
+
 type StoredRequest = Omit<HistoryListItem, "hasAudio" | "hasScreenshot">;
 type StoredMeetingListItem = Omit<MeetingListItem, "hasMicAudio" | "hasSystemAudio"> & {
   hasMicAudio: number;
@@ -196,6 +198,12 @@ export class HistoryStore {
 
   discardRequestDraft(requestId: string): void {
     this.#change("DELETE FROM request_drafts WHERE request_id = ?", requestId);
+  }
+
+  /** Once everything that was said is saved: what is left was thrown away while it was written. */
+  discardUnfinishedRequests(): void {
+    const sql = "DELETE FROM request_drafts WHERE entry_json ->> 'errorMessage' = ?";
+    this.#change(sql, UNFINISHED_MESSAGE);
   }
 
   /** Makes entries of all drafts, and answers them. */

@@ -76,6 +76,14 @@ it("keeps the words of a request that is still being written while the next one 
   expect(readEntries().toSorted()).toEqual(["one", "two"]);
 });
 
+it("forgets what was canceled while it was written once Tovrin quits with all the rest saved", () => {
+  show("canceled", "one");
+  show("canceled", "one", "processing");
+  hide();
+  store.discardUnfinishedRequests();
+  expect(startAgain().turnIntoEntries()).toBe(false);
+});
+
 it("keeps an entry that was refused until it is saved, also over the end of Tovrin", () => {
   const build = (requestId: string, finalText: string) =>
     buildHistoryEntryPayload({ requestId, finalText, audio: { bytes: [1] } });
@@ -86,6 +94,7 @@ it("keeps an entry that was refused until it is saved, also over the end of Tovr
   vi.advanceTimersByTime(10_000);
   store.insertEntry(later);
   drafts.noteSaved(later);
+  store.discardUnfinishedRequests();
   // Nobody was cut short.
   expect(startAgain().turnIntoEntries()).toBe(false);
   expect(readEntries().toSorted()).toEqual(["Later.", "Never."]);

@@ -5,15 +5,13 @@ import {
 } from "../../shared/history/history-entry-payload.ts";
 import type { OverlaySession } from "../../shared/overlay/overlay-session.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
-import type { HistoryStore } from "./history-store.ts";
+import { type HistoryStore, UNFINISHED_MESSAGE } from "./history-store.ts";
 
 const WRITE_EVERY_MS = 1000;
 /** How long an entry may take to come once the next request is on the screen, or none. */
 const WRITING_TIMEOUT_MS = 240_000;
 /** Whoever cancels while they speak wants nothing kept, and no entry comes. */
 const CANCELED_TIMEOUT_MS = 5000;
-
-const UNFINISHED_MESSAGE = "Tovrin ended before the text was finished.";
 
 /**
  * Keeps on the disk what is being said: the page that will make an entry of it may end, and so may
