@@ -1,4 +1,3 @@
-import { ChevronRight } from "lucide-react";
 import { formatDate } from "../../../src/shared/history/date-labels.ts";
 import type {
   MeetingDetail,
@@ -12,6 +11,7 @@ import { DetailBlock, HistoryDetailCard } from "./history-detail-card.tsx";
 import { HistoryDetailHeader } from "./history-detail-header.tsx";
 import {
   buildEchoDiagnosticsText,
+  buildSpeakerNamesText,
   formatMeetingDuration,
   readSpeakerNames,
 } from "./meeting-texts.ts";
@@ -56,15 +56,10 @@ export function MeetingDetailView({ item }: { item: ShownMeeting }) {
         <HistoryModeBadge mode="meeting" />
       </HistoryDetailHeader>
       <SavedTranscript item={item} />
-      {diagnostics && (
-        <details className="group border-t pt-3">
-          <summary className="flex cursor-pointer list-none items-center gap-1 text-muted-foreground text-xs">
-            <ChevronRight className="size-3.5 group-open:rotate-90" />
-            Echo Diagnostics
-          </summary>
-          <HistoryDetailCard copy label="" value={diagnostics} />
-        </details>
+      {item.speakerNamesJson !== undefined && (
+        <HistoryDetailCard copy label="Speaker Names" value={buildSpeakerNamesText(item)} />
       )}
+      {diagnostics && <HistoryDetailCard copy label="Echo Diagnostics" value={diagnostics} />}
     </>
   );
 }

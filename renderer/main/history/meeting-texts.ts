@@ -21,6 +21,11 @@ export const formatMeetingDuration = (ms: number): string =>
 export const readSpeakerNames = ({ speakerNamesJson }: StoredTexts): string[] =>
   Object.values(readFields(speakerNamesJson)).map(String);
 
+/** Who is who, a line for each speaker. */
+export function buildSpeakerNamesText({ speakerNamesJson }: StoredTexts): string {
+  return listFields(readFields(speakerNamesJson)).join("\n") || "No speaker names assigned.";
+}
+
 /** What became of what both the microphone and the computer's sound had heard. */
 export function buildEchoDiagnosticsText({ diagnosticsJson }: StoredTexts): string {
   const diagnostics = readFields(diagnosticsJson);

@@ -9,7 +9,7 @@ import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
 import { getMeetingModelStatus } from "../models/meeting-model.ts";
 import { persistLocalConfig } from "../settings/persist-settings.ts";
-import { saveMeetingDebugAudio } from "./debug-audio.ts";
+import { isDebugAudioWanted, saveMeetingDebugAudio } from "./debug-audio.ts";
 
 export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   function save<Answer>(
@@ -49,7 +49,7 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
     })),
   );
 
-  registry.handle("get-meeting-debug-audio-enabled", () => ({ enabled: !app.isPackaged }));
+  registry.handle("get-meeting-debug-audio-enabled", () => ({ enabled: isDebugAudioWanted() }));
 
   registry.handle("save-meeting-debug-audio", async (_sender, audio) => {
     if (app.isPackaged) {

@@ -1,4 +1,4 @@
-import { readFileSync, rmSync } from "node:fs";
+import { readFileSync, rmSync, statSync } from "node:fs";
 import { expect, it, vi } from "vitest";
 import { createPlainRegistry } from "../../../dev/cloud/plain-registry.ts";
 import { signedOutAuthState } from "../../shared/cloud/account.ts";
@@ -64,8 +64,12 @@ it("keeps the choices of the meeting panel, for those who have meetings", async 
   });
 });
 
-it("writes what a room sounded like where a developer finds it", async () => {
+it("writes what a room sounded like only for the developer who asks for it", async () => {
   const { invoke } = openSettings({});
+  expect(await invoke("get-meeting-debug-audio-enabled")).toEqual({ enabled: false });
+  vi.stubEnv("TOVRIN_MEETING_DEBUG_AUDIO", "1");
+  expect(await invoke("get-meeting-debug-audio-enabled")).toEqual({ enabled: true });
+  vi.unstubAllEnvs();
   const startedAtMs = Date.UTC(2026, 0, 5, 10, 20, 30, 123);
   const save = (wavBuffer: Uint8Array<ArrayBuffer>) =>
     invoke("save-meeting-debug-audio", { wavBuffer, startedAtMs });
@@ -77,5 +81,6 @@ it("writes what a room sounded like where a developer finds it", async () => {
   if (!saved.success) throw new Error(saved.error);
   expect(saved.filePath).toMatch(/speakers-room-2026-01-05T10-20-30-123Z\.wav$/);
   expect(readFileSync(saved.filePath)).toHaveLength(45);
+  expect(statSync(saved.filePath).mode & 0o777).toBe(0o600);
   rmSync(saved.filePath);
 });

@@ -4,6 +4,7 @@ import {
   formatMeetingTime,
   formatTranscriptAsText,
   groupMeetingTranscriptParagraphs,
+  readTranscriptText,
 } from "./transcript-text.ts";
 
 const say = (
@@ -55,4 +56,52 @@ test.each([
   const paragraphs = groupMeetingTranscriptParagraphs(utterances, { identifySpeakers: false });
   expect(paragraphs).toHaveLength(next.count);
   expect(paragraphs[0]?.speaker).toBe("");
+});
+
+const GAPS = [
+  { side: "all", start: 5, end: 47 },
+  { side: "system", start: 70, end: 131.6 },
+  { side: "mic", start: 140, end: null },
+] as const;
+
+test("a gap stands where it was, and parts even what one person said", () => {
+  const utterances = [say("You", 2, 4, "Before"), say("You", 50, 51, "and after")];
+  expect(formatTranscriptAsText(utterances, {}, { gaps: GAPS }).split("\n")).toEqual([
+    "[00:02] You: Before",
+    "[00:05] Not heard for 0:42",
+    "[00:50] You: and after",
+    "[01:10] The others were not heard for 1:02",
+    "[02:20] You are not heard at the moment",
+  ]);
+  const unnamed = groupMeetingTranscriptParagraphs(utterances, {
+    identifySpeakers: false,
+    gaps: GAPS.slice(0, 1),
+  });
+  expect(unnamed.map(({ text }) => text)).toEqual(["Before", "Not heard for 0:42", "and after"]);
+});
+
+test("a saved text reads as it was written, whatever colons are in it", () => {
+  const utterances = [
+    say("Speaker A", 3, 4, "Note this: it works."),
+    say("You", 100 * 60, 6001, "Good: bye."),
+  ];
+  const names = { "Speaker A": "Ana Lu" };
+  const read = (identifySpeakers: boolean) =>
+    readTranscriptText(
+      formatTranscriptAsText(utterances, names, { identifySpeakers, gaps: GAPS.slice(0, 1) }),
+      Object.values(names),
+    ).map(({ start, speaker, text }) => [start, speaker, text]);
+  expect(read(true)).toEqual([
+    [3, "Ana Lu", "Note this: it works."],
+    [5, "", "Not heard for 0:42"],
+    [6000, "You", "Good: bye."],
+  ]);
+  expect(read(false).map(([, , text]) => text)).toEqual([
+    "Note this: it works.",
+    "Not heard for 0:42",
+    "Good: bye.",
+  ]);
+  expect(readTranscriptText("Imported from elsewhere.", [])).toMatchObject([
+    { speaker: "", text: "Imported from elsewhere." },
+  ]);
 });
