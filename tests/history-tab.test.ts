@@ -372,6 +372,7 @@ it.each([
     await expectNoFaults();
   }
   await page.getByRole("tab", { name: "Meetings", exact: true }).last().click();
+  await page.getByText("Echo Diagnostics").click();
   await page.getByText("overlap: 3").waitFor();
   await expectNoFaults();
   await page.getByRole("button", { name: "Clear meeting history" }).click();

@@ -41,6 +41,10 @@ const FILE_PROBLEMS: readonly (readonly [RegExp, string])[] = [
   [/is locked/, "Another program is using the history's file. Close it, then try again."],
   [/is full|disk I\/O/, "The disk is full. Make room, then try again."],
   [
+    /malformed|not a database/,
+    "The history is damaged. With the next thing you say, a new one begins.",
+  ],
+  [
     /unable to open|readonly/,
     "The history's file can't be opened. Restart the computer, then try again.",
   ],
