@@ -164,7 +164,7 @@ export function createVoiceRecording({
     activeRecordingTransport: null,
     activeRealtimeSession: null,
     activeRecordingTriggerContext: trigger,
-    lastHotkeyAtMs: trigger?.triggeredAtMs ?? 0,
+    lastHotkeyAtMs: trigger?.triggeredAtMs ?? Date.now(),
     pendingStopRequestedAtMs: null,
     pendingStopTriggerContext: null,
     overlayRecordingLatched: false,

@@ -45,7 +45,7 @@ import { followSettings } from "./follow-settings.ts";
 import { createRegistry, setupIpcHandlers } from "./handlers.ts";
 import { tellOfWaylandSession } from "./hotkey-notices.ts";
 import { createPowerEvents, type PowerEventsOptions } from "./power-events.ts";
-import { prepareToQuit, running } from "./quit-sequence.ts";
+import { keepRecordings, running } from "./quit-sequence.ts";
 import { createStartupTasks } from "./startup-tasks.ts";
 
 const PACKAGED_APP_NAME = "Tovrin";
@@ -131,6 +131,7 @@ function watchDesktop(options: PowerEventsOptions): void {
   // The system then waits a moment for the application to end by itself.
   powerMonitor.on("shutdown", (event?: { preventDefault(): void }) => {
     event?.preventDefault();
+    running.isSessionEnding = true;
     app.quit();
   });
 }
@@ -204,7 +205,7 @@ function bootstrap(): void {
 
   createWindows(getConfig());
   // Windows ends a session without asking, some seconds later.
-  getEngineWindow()?.on("session-end", () => void prepareToQuit());
+  getEngineWindow()?.on("session-end", () => void keepRecordings());
   tellOfWaylandSession();
   app.on("activate", () => {
     if (!isLiveWindow(getMainWindow())) createMainWindow(getConfig());
