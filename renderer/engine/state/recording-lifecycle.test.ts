@@ -57,10 +57,15 @@ describe("recording lifecycle", () => {
     expect(listener).toHaveBeenCalledTimes(outcome === "moves" ? 1 : 0);
   });
 
-  it("aborts nothing that has ended", () => {
+  it.each([
+    ["has ended", "release"],
+    ["is beyond recall", "detachAbortController"],
+  ] as const)("aborts nothing that %s", (_name, letGo) => {
     const { lifecycle, controller } = inPhase("finalizing");
-    lifecycle.release();
+    expect(lifecycle.isCurrentController(controller)).toBe(true);
+    lifecycle[letGo]();
     lifecycle.abort();
+    expect(lifecycle.isCurrentController(controller)).toBe(false);
     expect(controller.signal.aborted).toBe(false);
   });
 

@@ -44,6 +44,7 @@ export function createRecordingLifecycle() {
   let phase: RecordingPhase = "idle";
   let held: HeldRecording | null = null;
   let lastStopIntent: StopIntent = "process";
+  let abortController: AbortController | null = null;
   const listeners = new Set<RecordingLifecycleListener>();
 
   const snapshot = (): RecordingLifecycleSnapshot => ({
@@ -70,6 +71,9 @@ export function createRecordingLifecycle() {
     get stopIntent() {
       return held?.stopIntent ?? lastStopIntent;
     },
+    get abortController() {
+      return abortController;
+    },
     get isRecording() {
       return phase === "recording";
     },
@@ -85,6 +89,7 @@ export function createRecordingLifecycle() {
       if (phase !== "idle") throw new Error(`Recording cannot move from ${phase} to preparing.`);
       moveTo("preparing");
       held = recording;
+      abortController = recording.controller;
     },
     markRecording: () => moveTo("recording"),
     markFinalizing: () => moveTo("finalizing"),
@@ -93,11 +98,17 @@ export function createRecordingLifecycle() {
       if (held) held.stopIntent = lastStopIntent;
     },
     abort(): void {
-      held?.controller.abort();
+      abortController?.abort();
+    },
+    isCurrentController: (controller: AbortController) => controller === abortController,
+    /** From here on an abort reaches nothing. */
+    detachAbortController(): void {
+      abortController = null;
     },
     release(): void {
       lastStopIntent = held?.stopIntent ?? lastStopIntent;
       held = null;
+      abortController = null;
       moveTo("idle");
     },
     subscribe(listener: RecordingLifecycleListener): () => void {

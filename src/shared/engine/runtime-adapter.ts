@@ -37,6 +37,9 @@ export const runtimeState: RuntimeAdapterStore = {
 
 const listeners = new Set<RuntimeStateListener>();
 
+/** The live store, not a copy. */
+export const getRuntimeSnapshot = (): RuntimeAdapterStore => runtimeState;
+
 export function getRuntimeField<K extends RuntimeField>(key: K): RuntimeAdapterStore[K] {
   return runtimeState[key];
 }
