@@ -1,6 +1,7 @@
 import "./pill.css";
 import { Camera, MessageSquare, Sparkles, X } from "lucide-react";
 import type { ComponentProps, KeyboardEvent, RefCallback } from "react";
+import { canSeeFrontWindow } from "../../src/shared/copilot/window-sight.ts";
 import type { OverlayAppBadge } from "../../src/shared/overlay/overlay-session.ts";
 import { formatShortcutDisplayText } from "../../src/shared/settings/hotkey-grammar.ts";
 import { Button } from "../ui/button.tsx";
@@ -158,7 +159,7 @@ function getControls({ mode, phase, processing, cancelable, ...view }: OverlayVi
       <Sparkles aria-hidden />
     </PillButton>
   );
-  const screenshot = mode === "copilot" && (
+  const screenshot = mode === "copilot" && canSeeFrontWindow() && (
     <PillButton
       data-overlay-action="toggle_screenshot"
       aria-label="Include screenshot context"

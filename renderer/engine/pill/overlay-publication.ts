@@ -1,6 +1,6 @@
+import { canSeeFrontWindow } from "../../../src/shared/copilot/window-sight.ts";
 import type { VoiceSessionTask } from "../../../src/shared/engine/voice-types.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
-import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
 import type {
   IndicatorState,
   OverlayAppBadge,
@@ -11,11 +11,7 @@ import {
   type MicrophoneLevelMonitor,
   normalizeWaveformLevel,
 } from "../audio/level-meter.ts";
-import {
-  findWindowSource,
-  readFrontWindow,
-  type ScreenshotSeed,
-} from "../copilot/active-window-source.ts";
+import { findWindowSource, readFrontWindow } from "../copilot/active-window-source.ts";
 import { getCopilotAvailability } from "../state/copilot-availability.ts";
 import { onStatusChange } from "../state/dictation-panel.ts";
 import { applyImproveWriting } from "../state/improve-writing.ts";
@@ -176,28 +172,25 @@ export function toggleOverlayCopilotScreenshot(): void {
   setCopilotOverlayOptions({ includeScreenshot: !includeScreenshot });
 }
 
-function storeAppBadge(window: ActiveWindowInfo | null, seed: ScreenshotSeed | null): void {
-  const badge: OverlayAppBadge = buildCopilotAppBadge(window, seed);
-  const isUnknown = badge.loading && badge.label === "Copilot";
-  state.recording.overlayAppBadge = isUnknown
-    ? { ...badge, label: "Active app", letter: "" }
-    : badge;
+function storeAppBadge(badge: OverlayAppBadge | null): void {
+  state.recording.overlayAppBadge = badge;
   publishOverlayState();
 }
 
 /** Shows which application a dictation will go to, first by name and then with its icon. */
 export function startOverlayAppBadgeCapture(recording: VoiceRecording): void {
+  if (!canSeeFrontWindow()) return;
   const frontWindow = readFrontWindow();
   recording.frontWindow = frontWindow;
-  const show = (window: ActiveWindowInfo | null, seed: ScreenshotSeed | null) => {
+  const show = (badge: OverlayAppBadge | null) => {
     // A newer capture may have begun, or the recording have ended.
-    if (isCurrent(recording) && recording.frontWindow === frontWindow) storeAppBadge(window, seed);
+    if (isCurrent(recording) && recording.frontWindow === frontWindow) storeAppBadge(badge);
   };
-  show(null, null);
+  show({ iconDataUrl: "", label: "Active app", letter: "", loading: true });
   void frontWindow.then(async (window) => {
-    show(window, null);
+    show(window && buildCopilotAppBadge(window, null));
     const source = await findWindowSource(window).catch(() => null);
-    if (source) show(window, source);
+    if (source) show(buildCopilotAppBadge(window, source));
   });
 }
 
