@@ -201,6 +201,20 @@ describe("the pill", () => {
     expect(await root.getAttribute("data-phase")).toBe("idle");
   });
 
+  it("starts nothing by the second click on a toast, which meets the mini bar", async () => {
+    const window = await openPill();
+    const launcher = window.page.getByRole("button", { name: /^Click to start Dictation/ });
+    await window.push("onIndicatorState", toast({}));
+    await window.push("onIndicatorState", idle(true));
+    await launcher.click();
+    await window.page.waitForTimeout(500);
+    expect(await actionsOf(window)).toEqual([]);
+    await launcher.click();
+    await vi.waitFor(async () =>
+      expect(await actionsOf(window)).toEqual(["start_transcription in idle-line"]),
+    );
+  });
+
   it("takes a release and its click as one action, and ends a meeting as what it is", async () => {
     const window = await openPill();
     await window.push(

@@ -21,6 +21,8 @@ import { createWaveformAnimator } from "./waveform-animator.ts";
 const STATUS_HOLD_MS = 220;
 const SWITCHER_REVEAL_MS = 900;
 const OPTION_FLASH_MS = 1500;
+/** As long as the second press of a double click may take. */
+const DOUBLE_CLICK_MS = 500;
 /** The fade takes 160 ms; the window may go only after it. */
 const HIDDEN_PAINT_DELAY_MS = 180;
 
@@ -83,6 +85,7 @@ export function createOverlayPage() {
   let region: ReturnType<typeof watchInteractionRegion> | null = null;
 
   let lastIdleView: OverlayViewState = INITIAL_OVERLAY_VIEW;
+  let toastGoneAtMs = Number.NEGATIVE_INFINITY;
   let rememberedScreenshot: boolean | null = null;
   let receivedSignature = "";
   let paintedSignature = "";
@@ -141,6 +144,7 @@ export function createOverlayPage() {
     if (heldView) holdTimer.start(() => update({ heldView: null }), STATUS_HOLD_MS);
     else holdTimer.stop();
     if (view.phase !== "recording" && view.phase !== previous.phase) waveform.setLevel(0);
+    if (previous.mode === "toast" && view.mode !== "toast") toastGoneAtMs = performance.now();
     const isIdleLine = view.mode === "idle-line";
     update({ view, heldView, idleLineExpanded: isIdleLine && view.idleHovered });
     revealSwitcher(previous, view);
@@ -195,8 +199,12 @@ export function createOverlayPage() {
   }
 
   function runAction(descriptor: OverlayActionDescriptor, view: OverlayViewState): void {
-    if (descriptor.type === "start_transcription") void startTranscription(view);
-    else void dispatchControl(descriptor, view);
+    if (descriptor.type === "start_transcription") {
+      // The mini bar appears under a pointer that has clicked a toast, and may click once more.
+      if (performance.now() - toastGoneAtMs > DOUBLE_CLICK_MS) void startTranscription(view);
+      return;
+    }
+    void dispatchControl(descriptor, view);
   }
 
   /** Called once the current view stands in the page, before the browser has painted it. */
