@@ -104,10 +104,13 @@ export class NativeGlobalKeyListener extends EventEmitter<{
     return false;
   }
 
-  /** On Linux the program presses Ctrl+V. False: a held key was in the way, and nothing was pasted. */
+  /**
+   * On Linux the program presses Ctrl+V. False: a held key was in the way, or the program is about to
+   * start again, and nothing was pasted.
+   */
   async pressPaste(): Promise<boolean> {
     const id = this.#nextCommandId++;
-    if (!this.#send({ command: "paste", id })) throw new Error("The key listener does not run.");
+    if (!this.#send({ command: "paste", id })) return false;
     return new Promise((resolve, reject) => {
       const end = (sent: boolean | Error) => {
         clearTimeout(timer);

@@ -9,6 +9,7 @@ import { takeClipboardTurn } from "./clipboard-turns.ts";
 
 const STUCK_KEYS_TIMEOUT_MS = 5000;
 const RELEASE_SETTLE_MS = 40;
+const REFUSED_RETRY_MS = 100;
 
 const OBSTACLES = {
   keysHeld: "Paste was skipped because the hotkey keys were not released within five seconds.",
@@ -82,8 +83,8 @@ function watchWay({ targetHwnd, traceDetails }: DeliveryOptions) {
       if (reason === "timeout") return giveUp("keysHeld", { initialKeys, remainingKeys });
       refusedSinceMs = 0;
     } else if (refusedSinceMs > 0) {
-      // The display knows of a key whose press the key listener has missed.
-      await delay(RELEASE_SETTLE_MS);
+      // The display knows of a key whose press the key listener has missed, or that one just restarts.
+      await delay(REFUSED_RETRY_MS);
       if (Date.now() - refusedSinceMs > STUCK_KEYS_TIMEOUT_MS) return giveUp("keysHeld");
     }
     refusedSinceMs ||= Date.now();
