@@ -45,6 +45,11 @@ it("plays the film with its captions, opens the help center, and no other addres
       (cue) => cue.text === "and the weather will be nice,")`),
   );
 
+  // Its own button asks for the same.
+  const enlarged = `film.requestFullscreen().then(() => document.exitFullscreen())
+    .then(() => "the whole screen", (error) => error.name)`;
+  expect(await inGuide(enlarged)).toBe("the whole screen");
+
   await tovrin.inPage("main", `void open("https://example.com/")`);
   await inGuide(`guide.querySelector("a").scrollIntoView()`);
   await click("#view-how-it-works a");

@@ -283,6 +283,7 @@ describe("the walkthrough's window", () => {
       const { maximized, resizable } = await main();
       return maximized && !resizable;
     });
+    expect((await main()).bounds).toMatchObject({ width: SCREEN.width });
     await setMode(false);
     await waitFor("the old window", async () => !(await main()).maximized);
     expect(await main()).toMatchObject({ bounds, resizable: true });

@@ -186,6 +186,11 @@ export function runPageWorld(createLink: typeof createWorldLink, secret: string)
         throw new DOMException("Permission denied", "NotAllowedError");
       }
     };
+    const { requestFullscreen } = Element.prototype;
+    Element.prototype.requestFullscreen = async function (this: Element, options) {
+      await requirePermission("fullscreen");
+      return requestFullscreen.call(this, options);
+    };
     devices.getUserMedia = async (wishes) => {
       await requirePermission("media");
       return openInput(wishes);

@@ -1,12 +1,23 @@
 import type { Session, WebContents } from "electron";
+import type { RendererSurface } from "../../shared/ipc/surface-pages.ts";
 import { getLiveWindow } from "./window-state.ts";
 
-/** The engine hears the user and, in meetings, the computer; no other page ever captures anything. */
-const CAPTURE_PERMISSIONS: readonly string[] = ["media", "display-capture"];
 const COMMON_PERMISSIONS: readonly string[] = ["clipboard-sanitized-write", "speaker-selection"];
+const OWN_PERMISSIONS: readonly [surface: RendererSurface, permissions: readonly string[]][] = [
+  // The engine hears the user and, in meetings, the computer; no other page ever captures anything.
+  ["engine", ["media", "display-capture"]],
+  // For the guide's film.
+  ["main", ["fullscreen"]],
+];
 
-function isEnginePage(page: WebContents | null): boolean {
-  return page !== null && page.id === getLiveWindow("engine")?.webContents.id;
+function isAllowed(page: WebContents | null, permission: string): boolean {
+  if (COMMON_PERMISSIONS.includes(permission)) return true;
+  return OWN_PERMISSIONS.some(
+    ([surface, permissions]) =>
+      permissions.includes(permission) &&
+      page !== null &&
+      page.id === getLiveWindow(surface)?.webContents.id,
+  );
 }
 
 /**
@@ -15,9 +26,6 @@ function isEnginePage(page: WebContents | null): boolean {
  */
 export function answerPagePermissions(session: Session): void {
   session.setPermissionRequestHandler((page, permission, callback) => {
-    const allowed = CAPTURE_PERMISSIONS.includes(permission)
-      ? isEnginePage(page)
-      : COMMON_PERMISSIONS.includes(permission);
-    callback(allowed);
+    callback(isAllowed(page, permission));
   });
 }

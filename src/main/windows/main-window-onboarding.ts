@@ -58,9 +58,18 @@ function enterOnboardingMode(window: BrowserWindow): void {
   window.setResizable(true);
   window.setMaximizable(true);
   window.maximize();
-  // X11 does it in its own time, and keeps a window of fixed size as small as it is.
-  if (window.isMaximized()) fixSize(window);
-  else window.once("maximize", () => before && fixSize(window));
+  // X11 does it in its own time.
+  if (window.isMaximized()) fixOnceLarge(window);
+  else window.once("maximize", () => fixOnceLarge(window));
+}
+
+/** X11 may tell of the new state before the new size, and keeps a window of fixed size as it is. */
+function fixOnceLarge(window: BrowserWindow): void {
+  if (!before) return;
+  const { width, height } = window.getBounds();
+  const isStillSmall = width === before.bounds.width && height === before.bounds.height;
+  if (isStillSmall) window.once("resize", () => before && fixSize(window));
+  else fixSize(window);
 }
 
 function fixSize(window: BrowserWindow): void {
