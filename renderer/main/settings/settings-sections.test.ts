@@ -94,6 +94,7 @@ beforeEach(() => {
     getRuntimePolicy: () => ({ cloud: { baseUrl: "http://cloud.test", endpoints: {} } }),
     getAuthState: () => authState,
     getCloudAuthHeaders: () => ({ Authorization: "Bearer token" }),
+    ensureFreshCloudAuth: async () => authState,
   } as unknown as IpcHandlerContext;
   const handlers = new Map<string, (sender: unknown, argument: unknown) => unknown>();
   const registry = { handle: handlers.set.bind(handlers) } as never;
