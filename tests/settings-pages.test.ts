@@ -196,6 +196,23 @@ it("takes custom words as they come, says which rule can't work, and cuts nothin
   await page.close();
 });
 
+it("counts the activity anew once history was cleared", async () => {
+  const page = await openSettings();
+  await open(page, "stats");
+  await page.getByText("12,840").waitFor();
+  await page.evaluate(() => {
+    script.answers.clearHistory = { success: true, deleted: 1 };
+    script.answers.accountStatsGet = { success: true, stats: { wordsProduced: 0 } };
+  });
+  await open(page, "privacy");
+  await page.getByRole("button", { name: "Clear request history" }).click();
+  await page.getByRole("button", { name: "Clear local data" }).click();
+  await page.getByRole("alertdialog").waitFor({ state: "detached" });
+  await open(page, "stats");
+  await page.getByText("No activity yet").waitFor();
+  await page.close();
+});
+
 it("leads from a blocked save to the download that it waits for, and back to what is saved", async () => {
   const page = await openSettings();
   await open(page, "transcription");
