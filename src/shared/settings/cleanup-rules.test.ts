@@ -37,6 +37,16 @@ it.each([
   expect(applyCleanupRules(text, DEFAULT_CLEANUP_RULES, { language })).toBe(cleaned);
 });
 
+it.each([
+  [{ applyReplace: false }, "I ain't sure, yes"],
+  [{ applyFillerWords: false }, "I is not sure, yes"],
+  [{ applyFillerSounds: false }, "I is not sure, Uhhh, yes"],
+  [{ applyFillerWords: false, applyFillerSounds: false }, "I is not sure, um, Uhhh, yes"],
+])("leaves out what it is told to, %j", (options, cleaned) => {
+  const text = " I ain't  sure, um, Uhhh, yes";
+  expect(applyCleanupRules(text, DEFAULT_CLEANUP_RULES, options)).toBe(cleaned);
+});
+
 it("follows a rule's own flags and keeps literal replacements literal", () => {
   const rules = {
     fillerWords: [],

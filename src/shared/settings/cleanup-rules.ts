@@ -50,10 +50,13 @@ export function normalizeVocabularyHints(value: unknown): string[] {
 }
 
 /** Standing alone: "uh-huh" is a word. */
-const FILLERS = [
-  `\\b(?:${DEFAULT_CLEANUP_RULES.fillerWords.map(escapePattern).join("|")})\\b`,
-  ...DEFAULT_CLEANUP_RULES.fillerSoundPatterns,
-].map((pattern) => new RegExp(`(?<!\\p{L}['’-]?)${pattern}(?!['’-]?\\p{L})`, "giu"));
+const standingAlone = (pattern: string) =>
+  new RegExp(`(?<!\\p{L}['’-]?)${pattern}(?!['’-]?\\p{L})`, "giu");
+
+const FILLER_WORDS = [
+  standingAlone(`\\b(?:${DEFAULT_CLEANUP_RULES.fillerWords.map(escapePattern).join("|")})\\b`),
+];
+const FILLER_SOUNDS = DEFAULT_CLEANUP_RULES.fillerSoundPatterns.map(standingAlone);
 
 function escapePattern(text: string): string {
   return text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
@@ -82,13 +85,14 @@ const GAP = "\0";
 const EMPTY_SENTENCES = /(?<=^|\n|[.!?…]\s+)(?:\0[\s,:]*)+(?:[.!?…]+[^\S\n]*|$)/g;
 
 /** Nobody hesitates in capitals: the ER is a place. */
-function removeFillers(text: string): string {
+function removeFillers(text: string, fillers: readonly RegExp[]): string {
   const isAllCapitals = hasUpperCase(text);
-  return FILLERS.reduce(
-    (rest, filler) =>
-      rest.replace(filler, (sound) => (hasUpperCase(sound) && !isAllCapitals ? sound : GAP)),
-    text,
-  )
+  return fillers
+    .reduce(
+      (rest, filler) =>
+        rest.replace(filler, (sound) => (hasUpperCase(sound) && !isAllCapitals ? sound : GAP)),
+      text,
+    )
     .replace(EMPTY_SENTENCES, "")
     .replaceAll(GAP, "");
 }
@@ -115,6 +119,9 @@ function repairSpacing(text: string): string {
 }
 
 type CleanupOptions = {
+  applyReplace?: boolean;
+  applyFillerWords?: boolean;
+  applyFillerSounds?: boolean;
   /** The one that was spoken, as the settings have it. */
   language?: string | undefined;
   /** Called with the position, counted from 1, of each rule before it runs. */
@@ -126,11 +133,18 @@ type CleanupOptions = {
 export function applyCleanupRules(
   text: unknown,
   rules: unknown,
-  { language = "en", onRule, onRuleSkipped }: CleanupOptions = {},
+  {
+    applyReplace = true,
+    applyFillerWords = true,
+    applyFillerSounds = true,
+    language = "en",
+    onRule,
+    onRuleSkipped,
+  }: CleanupOptions = {},
 ): string {
   if (typeof text !== "string") return "";
   let cleaned = text.trim().replace(/\r\n?/g, "\n");
-  const replaceRules = isRecord(rules) ? rules.replace : undefined;
+  const replaceRules = applyReplace && isRecord(rules) ? rules.replace : undefined;
   for (const [index, rule] of Array.isArray(replaceRules) ? replaceRules.entries() : []) {
     if (!isRecord(rule) || typeof rule.pattern !== "string") continue;
     onRule?.(index + 1);
@@ -141,8 +155,12 @@ export function applyCleanupRules(
     }
   }
   // "Er kommt um acht", "um livro": elsewhere these are words, and parts of them.
-  if (language !== "en") return repairSpacing(cleaned);
-  return repairSpacing(repairPunctuation(removeFillers(cleaned)));
+  const fillers =
+    language === "en"
+      ? [...(applyFillerWords ? FILLER_WORDS : []), ...(applyFillerSounds ? FILLER_SOUNDS : [])]
+      : [];
+  if (fillers.length === 0) return repairSpacing(cleaned);
+  return repairSpacing(repairPunctuation(removeFillers(cleaned, fillers)));
 }
 
 /** The engine's form. The warning names the rule by its place: its text is the user's own. */
