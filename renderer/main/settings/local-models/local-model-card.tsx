@@ -26,7 +26,8 @@ interface LocalModelCardProps {
   onDownload: () => void;
   onCheck: () => void;
   onRemove: () => void;
-  onDiscard: () => void;
+  /** Of a download that was broken off. */
+  onDelete: () => void;
   /** Stands in place of the line that names the model. */
   control?: ReactNode;
 }
@@ -126,8 +127,8 @@ export function LocalModelCard(props: LocalModelCardProps) {
             </Button>
           )}
           {isPaused && (
-            <Button variant="ghost" size="sm" onClick={props.onDiscard}>
-              Discard
+            <Button variant="ghost" size="sm" onClick={props.onDelete}>
+              Delete download
             </Button>
           )}
           {isOnDisk && (

@@ -108,7 +108,7 @@ export function useModelFiles() {
       downloadLocalModel(target.kind, target.model.id, { again: true });
     },
     /** Of a download that was broken off. */
-    async discard(target: ModelTarget) {
+    async deleteDownload(target: ModelTarget) {
       if (await removeFiles(target)) toast.success("The unfinished download was deleted.");
     },
   };

@@ -69,7 +69,7 @@ export function LocalModelsGroup() {
         onDownload={() => downloadLocalModel("dictation")}
         onCheck={() => files.check(dictation)}
         onRemove={() => files.askForRemoval(dictation)}
-        onDiscard={() => files.discard(dictation)}
+        onDelete={() => files.deleteDownload(dictation)}
         control={
           <NativeSelect
             id="local-transcription-model-select"
@@ -99,7 +99,7 @@ export function LocalModelsGroup() {
         onDownload={() => downloadLocalModel("cleanup")}
         onCheck={() => files.check(cleanup)}
         onRemove={() => files.askForRemoval(cleanup)}
-        onDiscard={() => files.discard(cleanup)}
+        onDelete={() => files.deleteDownload(cleanup)}
       />
       <ModelFilesDialog files={files} />
     </SettingsCard>
