@@ -1,3 +1,4 @@
+import type { ProcessingRoute } from "../../../src/shared/settings/app-config.ts";
 import { teardownQuickRecordingMicrophone } from "../audio/microphone.ts";
 import { untilRequestsAreSaved } from "../history/save-request.ts";
 import { shouldCancelRecordingForDuration } from "../recording/endings.ts";
@@ -11,9 +12,10 @@ import {
 import { getRecordingTask, type VoiceRecording } from "../state/voice-recording.ts";
 import { cancelQuickRecording } from "./runtime-actions.ts";
 
-interface Interruption {
+export interface Interruption {
   /** Answers "" when nothing is kept. */
   requestId: string;
+  route: ProcessingRoute;
   wasSpeaking: boolean;
 }
 
@@ -45,7 +47,8 @@ export function interruptRecordings(reason: string): Interruption {
     recording.controller.abort();
   }
   teardownQuickRecordingMicrophone();
-  return { requestId: kept.at(-1)?.requestId ?? "", wasSpeaking };
+  const { requestId = "", route = "cloud" } = kept.at(-1) ?? {};
+  return { requestId, route, wasSpeaking };
 }
 
 const isAnythingUnderWay = () => recordingLifecycle.isBusy || getUnfinishedRecordings().length > 0;

@@ -10,26 +10,33 @@ vi.mock("./runtime-actions.ts", () => ({
 }));
 
 it.each([
-  { spokenMs: 5000, toasts: 1 },
+  { spokenMs: 5000, route: "cloud", toasts: 1 },
+  // Another try could only fail: it would be made in the cloud.
+  { spokenMs: 5000, route: "local", toasts: 1 },
   // Too short to be kept.
-  { spokenMs: 500, toasts: 0 },
-])("tells once after a sleep what became of $spokenMs ms of speech", ({ spokenMs, toasts }) => {
-  const showDesktopNotification = vi.fn(async () => ({ success: true }));
-  vi.stubGlobal("api", {
-    showDesktopNotification,
-    setIndicatorState: vi.fn(),
-    resetSystemAudioDucking: async () => {},
-    getLatestMeetingDraft: async () => null,
-  } as unknown as PageBridge);
-  const recording = createVoiceRecording({ task: "dictation" });
-  Object.assign(recording, { requestId: "a", startedAtMs: Date.now() - spokenMs });
-  beginRecording(recording);
-  recordingLifecycle.markRecording();
-  for (const type of ["suspend", "resume", "suspend", "resume"] as const) {
-    handleEnginePowerEvent({ type });
-  }
-  expect(showDesktopNotification).toHaveBeenCalledTimes(toasts);
-  const action = { kind: "retry", label: "Retry", requestId: "a" };
-  if (toasts)
-    expect(showDesktopNotification).toHaveBeenCalledWith(expect.objectContaining({ action }));
-});
+  { spokenMs: 500, route: "cloud", toasts: 0 },
+] as const)(
+  "tells once after a sleep what became of $spokenMs ms of speech, heard by $route",
+  (sleep) => {
+    const { spokenMs, route, toasts } = sleep;
+    const showDesktopNotification = vi.fn(async () => ({ success: true }));
+    vi.stubGlobal("api", {
+      showDesktopNotification,
+      setIndicatorState: vi.fn(),
+      resetSystemAudioDucking: async () => {},
+      getLatestMeetingDraft: async () => null,
+    } as unknown as PageBridge);
+    const recording = createVoiceRecording({ task: "dictation", route });
+    Object.assign(recording, { requestId: "a", startedAtMs: Date.now() - spokenMs });
+    beginRecording(recording);
+    recordingLifecycle.markRecording();
+    for (const type of ["suspend", "resume", "suspend", "resume"] as const) {
+      handleEnginePowerEvent({ type });
+    }
+    expect(showDesktopNotification).toHaveBeenCalledTimes(toasts);
+    const retry = { kind: "retry", label: "Retry", requestId: "a" };
+    const action = route === "cloud" ? retry : null;
+    if (toasts)
+      expect(showDesktopNotification).toHaveBeenCalledWith(expect.objectContaining({ action }));
+  },
+);

@@ -7,20 +7,20 @@ import {
 } from "../meetings/meeting-interruption.ts";
 import { getRetryAction, showRuntimeToast } from "../pill/toasts.ts";
 import { setStatus } from "../state/dictation-panel.ts";
-import { interruptRecordings } from "./interruption.ts";
+import { type Interruption, interruptRecordings } from "./interruption.ts";
 import { startWakePrewarm } from "./runtime-actions.ts";
 
 /** A suspend was seen, and no wake work has run since. */
 let sawSuspend = false;
 
-/** What the last sleep cut short, where it can still be written. */
-let interrupted = { requestId: "", wasSpeaking: false };
+/** What the last sleep cut short, where it is kept. */
+let interrupted: Interruption | null = null;
 
 /** Whoever closed the lid before their words were written would look for them in vain. */
 function tellOfInterruptedRecording(): void {
-  const { requestId, wasSpeaking } = interrupted;
+  const { requestId = "", route, wasSpeaking } = interrupted ?? {};
   const action = getRetryAction(requestId);
-  interrupted = { requestId: "", wasSpeaking: false };
+  interrupted = null;
   if (!action) return;
   const message = wasSpeaking
     ? "The computer went to sleep while you spoke. What you said until then is kept."
@@ -30,7 +30,8 @@ function tellOfInterruptedRecording(): void {
     message,
     variant: "warning",
     durationMs: 10_000,
-    action,
+    // Another try is made in the cloud, which is not where this one was to be heard.
+    action: route === "local" ? null : action,
   });
 }
 
