@@ -17,6 +17,8 @@ const source = (id: string, name: string) => {
 const ANSWERS = {
   copilotRepositoryCommand: { success: true, snapshot: { tabOrder: [], tabsById: {} } },
   copilotPanelTabsSave: { success: true },
+  // Somebody who has used it before.
+  copilotPanelTabsLoad: { tabOrder: ["old"] },
   getActiveWindowInfo: NOTES,
   captureSelectedText: { status: "empty", windowInfo: NOTES, sourceIdentity: "hwnd:7" },
   getDesktopSources: [
@@ -77,10 +79,31 @@ async function pressEnter(page: Page): Promise<void> {
   await page.keyboard.press("Enter");
 }
 
+it("draws nothing for somebody who never asked, until they do", async () => {
+  const answers = { ...ANSWERS, copilotPanelTabsLoad: null };
+  const page = await stage.open({ answers });
+  const send = (member: string, payload: unknown) =>
+    page.evaluate(([name, value]) => script.send(name, value), [member, payload] as const);
+  const readyCalls = () =>
+    page.evaluate(() => script.calls.filter(([member]) => member === "panelSignalReady").length);
+  await expect.poll(readyCalls).toBe(1);
+  await send("onIndicatorState", { phase: "recording", mode: "transcription" });
+  await page.waitForTimeout(300);
+  expect(await page.getByRole("button").count()).toBe(0);
+
+  const session = { ...buildPanelInitPayload({ transcriptCleaned: "Why?" }, "tab"), sessionId: 1 };
+  await send("onPanelNewSession", session);
+  await expect.poll(readyCalls, { timeout: 10_000 }).toBe(2);
+  // One that was on its way, and the same again.
+  await send("onPanelNewSession", session);
+  await send("onPanelNewSession", session);
+  expect(await page.getByRole("tab").allInnerTexts()).toEqual(["Why?"]);
+  await page.close();
+});
+
 it("takes two questions by the keyboard alone", async () => {
   const panel = await openPanel();
   const { page } = panel;
-  expect(await panel.callsOf("panelSignalReady")).toHaveLength(1);
   await panel.openSession(1);
   expect(await panel.callsOf("panelSessionApplied")).toEqual([[1]]);
 

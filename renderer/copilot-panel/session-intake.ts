@@ -15,6 +15,7 @@ import { focusQuestionInput } from "./conversation/question-inputs.ts";
 import { takeStoredChat } from "./conversation/stored-chat-session.ts";
 import {
   createSessionTab,
+  findSessionTabId,
   patch,
   patchTab,
   useCopilotPanelStore,
@@ -71,6 +72,8 @@ function receiveSession(payload: PanelInitPayload): void {
     bridge().panelSessionApplied(sessionId);
     return;
   }
+  // It was on its way already when this page said that it was ready.
+  if (findSessionTabId(sessionId)) return;
   const tabId = createSessionTab(sessionId);
   patchTab(tabId, readSessionPayload(payload));
   // Only now is the window shown, and are the session's first answers sent.
@@ -93,7 +96,7 @@ export function receiveSessions(): () => void {
     bridge().onPanelContextUpdate(receiveContext),
     bridge().onPanelFocusInput(() => focusQuestionInput()),
   ];
-  // Once per page load, and after subscribing: a second word means that the page was reloaded.
+  // After subscribing: it brings all that no page has taken yet.
   bridge().panelSignalReady();
   return () => {
     for (const stop of stops) stop();

@@ -1,0 +1,10 @@
+import { flushSync } from "react-dom";
+import { createRoot } from "react-dom/client";
+import { CopilotPanelApp } from "./copilot-panel-app.tsx";
+
+export function renderPanel(): void {
+  const root = document.getElementById("root");
+  if (!root) throw new Error("Missing renderer root node.");
+  // Without StrictMode: its second mounting would ask for each conversation twice.
+  flushSync(() => createRoot(root).render(<CopilotPanelApp />));
+}
