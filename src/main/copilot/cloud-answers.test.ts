@@ -6,6 +6,7 @@ import type {
 } from "../../shared/copilot/panel-messages.ts";
 import { HistoryStore } from "../history/history-store.ts";
 import { registerBatchPanelStreams } from "./batch-panel-stream.ts";
+import { runCopilotLlm } from "./cloud-text-client.ts";
 import { registerTypedQuestions } from "./typed-question.ts";
 
 vi.mock("electron", () => import("../../../dev/cloud/plain-shell.ts"));
@@ -31,13 +32,14 @@ const lastResult = () => panel.heard.at(-1)?.[1];
 type SignedInCloud = Awaited<ReturnType<typeof startSignedInCloud>>;
 let cloud: SignedInCloud["cloud"];
 let shell: SignedInCloud["shell"];
+let ctx: SignedInCloud["ctx"];
 const history = new HistoryStore(":memory:");
 const lastEntry = () => history.listEntries().items.toSorted((one, other) => other.id - one.id)[0];
 const privacy = { persistAudio: true, persistScreenshots: false };
 
 beforeAll(async () => {
   const started = await startSignedInCloud();
-  ({ cloud, shell } = started);
+  ({ cloud, ctx, shell } = started);
   history.init();
   Object.assign(started.ctx, {
     getConfig: () => ({ app: { privacy } }),
@@ -59,6 +61,25 @@ beforeEach(() => {
 const PICTURE = "data:image/png;base64,iVBORw0KGgo=";
 const windowInfo = { title: "Plan", processName: "editor.exe" } as never;
 const screenshot = { dataUrl: PICTURE } as never;
+
+it("answers a question in writing in one piece", async () => {
+  const ask = () =>
+    runCopilotLlm(ctx, {
+      workflow: "copilot",
+      interaction: "oneShot",
+      instruction: "What is this?",
+      allowedDeliveries: ["insert", "display"],
+    });
+  cloud.script.answerNext({ content: " A plan.", delivery: "display" });
+  expect(await ask()).toMatchObject({
+    success: true,
+    outputType: "display",
+    content: " A plan.",
+    llmDiagnostics: { httpStatus: 200, errorMessage: "" },
+  });
+  cloud.script.refuseNext({ path: "/v2/ai/text", status: 500, message: "Not today." });
+  expect(await ask()).toMatchObject({ success: false, errorMessage: "Not today." });
+});
 
 describe("a typed question", () => {
   const ask = (more: Partial<CopilotChatSubmitRequest> = {}) =>

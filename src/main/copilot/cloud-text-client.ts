@@ -5,7 +5,7 @@ import {
   type V2WorkflowInput,
 } from "../../shared/cloud/protocol.ts";
 import { createLlmDiagnostics } from "../../shared/copilot/llm-diagnostics.ts";
-import type { LlmDiagnostics } from "../../shared/copilot/panel-messages.ts";
+import type { CopilotAnswer, LlmDiagnostics } from "../../shared/copilot/panel-messages.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import { trimmed } from "../../shared/trimmed.ts";
 import { fieldsOf } from "../../shared/value-kinds.ts";
@@ -23,7 +23,7 @@ const DEFAULT_CLOUD_LLM_REQUEST_TIMEOUT_MS = 30_000;
 type CopilotInput = Extract<V2WorkflowInput, { workflow: "copilot" }>;
 
 type CopilotTextAnswer =
-  | { success: true; content: string; llmDiagnostics: LlmDiagnostics }
+  | ({ success: true; llmDiagnostics: LlmDiagnostics } & CopilotAnswer)
   | {
       success: false;
       errorMessage: string;
@@ -33,25 +33,48 @@ type CopilotTextAnswer =
     };
 
 /** Asks the cloud a question in writing. Never throws: a failure is an answer too. */
-export async function runCopilotLlmStream(
+export const runCopilotLlmStream = (
   ctx: IpcHandlerContext,
   input: CopilotInput,
   onToken: (text: string) => void,
+): Promise<CopilotTextAnswer> =>
+  askInWriting(ctx, input, { accept: "text/event-stream" }, async (response) => {
+    const result = await consumeSseResponse(response, { onToken: ({ text }) => onToken(text) });
+    if (isCopilotResult(result)) return result;
+    throw new Error("Cloud Copilot stream returned an invalid V2 terminal result.");
+  });
+
+/** The same for an answer that nobody reads before it is whole. */
+export const runCopilotLlm = (
+  ctx: IpcHandlerContext,
+  input: CopilotInput,
+): Promise<CopilotTextAnswer> =>
+  askInWriting(ctx, input, {}, async (response) => {
+    const result: unknown = await response.json();
+    if (isCopilotResult(result)) return result;
+    throw new Error("Cloud Copilot returned an invalid V2 result.");
+  });
+
+async function askInWriting(
+  ctx: IpcHandlerContext,
+  input: CopilotInput,
+  headers: Record<string, string>,
+  readResult: (response: Response) => Promise<V2Result>,
 ): Promise<CopilotTextAnswer> {
   const llmDiagnostics = createLlmDiagnostics((input.context?.screen?.images.length ?? 0) > 0);
   llmDiagnostics.requestPayloadJson = toDiagnosticsJson(summarize(input));
   const signal = AbortSignal.timeout(DEFAULT_CLOUD_LLM_REQUEST_TIMEOUT_MS);
   try {
-    const response = await post(ctx, input, signal);
+    const response = await post(ctx, input, headers, signal);
     llmDiagnostics.httpStatus = response.status;
     await refuseFailedResponse(response);
-    const result = await consumeSseResponse(response, { onToken: ({ text }) => onToken(text) });
-    assertTerminalResult(result);
+    const result = await readResult(response);
     llmDiagnostics.model = modelOf(result);
     llmDiagnostics.responsePayloadJson = toDiagnosticsJson(result);
-    const { content } = result.output;
+    const { content, delivery } = result.output;
     if (!trimmed(content)) throw new Error("No content returned by LLM copilot.");
-    return { success: true, content, llmDiagnostics };
+    const outputType = delivery === "display" ? "display" : "paste";
+    return { success: true, outputType, content, llmDiagnostics };
   } catch (error) {
     llmDiagnostics.responsePayloadJson =
       error instanceof CloudRefusal ? toDiagnosticsJson(error.body) : null;
@@ -69,6 +92,7 @@ export async function runCopilotLlmStream(
 async function post(
   ctx: IpcHandlerContext,
   input: CopilotInput,
+  headers: Record<string, string>,
   signal: AbortSignal,
 ): Promise<Response> {
   const address = resolveCloudAddress(ctx, CLOUD_PATHS.text, "LLM");
@@ -77,23 +101,18 @@ async function post(
   return runWithCloudAuthRetry(ctx, () =>
     electronNetFetch(address, {
       method: "POST",
-      headers: {
-        accept: "text/event-stream",
-        "content-type": "application/json",
-        ...resolveCloudAuthHeaders(ctx),
-      },
+      headers: { ...headers, "content-type": "application/json", ...resolveCloudAuthHeaders(ctx) },
       body: JSON.stringify(body),
       signal,
     }),
   );
 }
 
-function assertTerminalResult({ schemaVersion, workflow, output }: V2Result): void {
-  const isKnownDelivery = output.delivery === "insert" || output.delivery === "display";
-  if (schemaVersion === 2 && workflow === "copilot" && output.kind === "text" && isKnownDelivery) {
-    return;
-  }
-  throw new Error("Cloud Copilot stream returned an invalid V2 terminal result.");
+function isCopilotResult(value: unknown): value is V2Result {
+  const { schemaVersion, workflow, output } = fieldsOf(value);
+  const { kind, delivery } = fieldsOf(output);
+  const isKnownDelivery = delivery === "insert" || delivery === "display";
+  return schemaVersion === 2 && workflow === "copilot" && kind === "text" && isKnownDelivery;
 }
 
 function modelOf({ model }: V2Result): string {
