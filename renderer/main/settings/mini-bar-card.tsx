@@ -7,7 +7,7 @@ import { Button } from "../../ui/button.tsx";
 import { Slider } from "../../ui/slider.tsx";
 import { SettingsCard } from "../layout/settings-card.tsx";
 import { SettingsRow } from "../layout/settings-row.tsx";
-import { platformFamily } from "./platform-family.ts";
+import { canHideFromCapture } from "./platform-family.ts";
 import { saveSettingsPage } from "./save-settings-page.ts";
 import { SwitchRow } from "./switch-row.tsx";
 import { usePassingText } from "./use-passing-text.ts";
@@ -65,7 +65,7 @@ export function MiniBarCard() {
   const { draft, change } = useSettingsSection("app");
   const isSnoozed = useIsSnoozed(draft.overlayIdleQuickLineSnoozedUntilMs);
   const [woken, setWoken] = usePassingText();
-  const canHide = platformFamily() !== "other";
+  const canHide = canHideFromCapture();
   return (
     <SettingsCard title="Mini bar settings">
       <SwitchRow
@@ -114,7 +114,7 @@ export function MiniBarCard() {
             ? "Keep the mini bar out of supported screen shares and recordings."
             : "Available on Windows and macOS only."
         }
-        checked={draft.overlayExcludeCapture}
+        checked={canHide && draft.overlayExcludeCapture}
         disabled={!canHide}
         onChange={(overlayExcludeCapture) => change({ overlayExcludeCapture })}
       />

@@ -1,9 +1,11 @@
 import { ChevronRight } from "lucide-react";
 import type { ReactNode } from "react";
+import { canSeeFrontWindow } from "../../../src/shared/copilot/window-sight.ts";
 import type { SettingsSectionId } from "../../../src/shared/settings/app-config.ts";
 import { DescriptionText, HintText } from "../layout/texts.tsx";
 import { useRuntimeStateField } from "../state/runtime-state.ts";
 import { InlineLink } from "./inline-link.tsx";
+import { canHideFromCapture } from "./platform-family.ts";
 import { PrivacyLinkButton } from "./privacy-link-button.tsx";
 
 function PrivacyDetails({ title, children }: { title: string; children: ReactNode }) {
@@ -84,7 +86,7 @@ function CapturePermissionsDetails({ onNavigate }: ExplanationsProps) {
         <DescriptionText>
           {"The saved Copilot screenshot default is "}
           <strong className="text-foreground">
-            {app?.copilot.includeScreenshot === false ? "Off" : "On"}
+            {canSeeFrontWindow() && app?.copilot.includeScreenshot !== false ? "On" : "Off"}
           </strong>
           . You change it, and decide for each request, in Copilot. Capturing and sending a
           screenshot is separate from saving it in your local history.
@@ -112,7 +114,7 @@ function CapturePermissionsDetails({ onNavigate }: ExplanationsProps) {
         <DescriptionText>
           {"The saved setting to hide the mini bar from screen shares is "}
           <strong className="text-foreground">
-            {app?.overlay.excludeFromCapture === true ? "On" : "Off"}
+            {canHideFromCapture() && app?.overlay.excludeFromCapture ? "On" : "Off"}
           </strong>
           . Hiding the mini bar does not disable screenshot-context capture.
         </DescriptionText>

@@ -1,3 +1,4 @@
+import { canSeeFrontWindow } from "../../../../src/shared/copilot/window-sight.ts";
 import type { HistoryRetentionDays } from "../../../../src/shared/settings/app-config.ts";
 import { NativeSelect } from "../../../ui/native-select.tsx";
 import { SettingsCard } from "../../layout/settings-card.tsx";
@@ -53,10 +54,12 @@ export function PrivacySettingsPage(props: PrivacySettingsPageProps) {
             Changing these toggles does not erase previously saved attachments. Transcripts continue
             to be saved locally.
           </DescriptionText>
-          <DescriptionText>
-            To keep Copilot from taking screenshots by itself, turn off “Include screenshot by
-            default” under Copilot Mode.
-          </DescriptionText>
+          {canSeeFrontWindow() && (
+            <DescriptionText>
+              To keep Copilot from taking screenshots by itself, turn off “Include screenshot by
+              default” under Copilot Mode.
+            </DescriptionText>
+          )}
         </div>
         <SettingsRow
           title={<label htmlFor={RETENTION_ID}>Remove history from this device after</label>}
