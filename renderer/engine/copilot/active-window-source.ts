@@ -57,15 +57,19 @@ export function selectScreenshotFromSources(
     (title && sources.find(({ name }) => lowerCase(name) === title)) ||
     findBestScored(window, sources);
   if (!source) throw new Error("Active window source not found.");
-  return {
-    sourceId: source.id,
-    name: source.name || "Screenshot",
-    type: lowerCase(source.id).startsWith("screen:") ? "screen" : "window",
-    dataUrl: source.thumbnailDataUrl ?? "",
-    appName: source.appName,
-    appIconDataUrl: source.appIconDataUrl,
-  };
+  return normalizeScreenshotSource(source);
 }
+
+export const isScreen = ({ id }: DesktopSource): boolean => lowerCase(id).startsWith("screen:");
+
+export const normalizeScreenshotSource = (source: DesktopSource): ScreenshotSeed => ({
+  sourceId: source.id,
+  name: source.name || "Screenshot",
+  type: isScreen(source) ? "screen" : "window",
+  dataUrl: source.thumbnailDataUrl ?? "",
+  appName: source.appName,
+  appIconDataUrl: source.appIconDataUrl,
+});
 
 /** The window in front; null where the system doesn't tell. */
 export async function readFrontWindow(): Promise<ActiveWindowInfo | null> {
