@@ -63,7 +63,6 @@ describe("engine page", () => {
       "engineReady",
       "publishEngineState",
       "setIndicatorState",
-      "getLatestMeetingDraft",
     ]);
     const whole = engine.said.find(([member]) => member === "publishEngineState")?.[1];
     expect(whole).toMatchObject({
