@@ -40,12 +40,14 @@ test("a dictation is pasted, and the window in front is known", async () => {
     pid: expect.any(Number),
     bounds: { x: 100, y: 50, width: 1000, height: 600 },
   });
+  run.cloud.script.answerNext({ transcript: "Said while holding." });
   await run.hold(3500);
-  expect((await run.waitForText()).text).toContain("starts at ten");
+  expect((await run.waitForText()).text).toBe("Said while holding.");
 });
 
 test("selected words are read, copied and kept when text is put behind them", async () => {
-  const { text } = await run.desktop.readText();
+  const text = "Bring your yellow boots.";
+  await run.desktop.writeText(text);
   await run.desktop.keyDown("ctrl", "a");
   await run.desktop.keyUp("a", "ctrl");
   const selection = await waitFor("the selection", async () => {
@@ -77,12 +79,13 @@ test("selected words are read, copied and kept when text is put behind them", as
 
 test("a hands-free dictation ends when the screen is locked", async () => {
   await run.desktop.clearText();
+  run.cloud.script.answerNext({ transcript: "Said hands-free." });
   await run.hold(100);
   await run.hold(100);
   await delay(3500);
   expect((await run.desktop.readText()).text).toBe("");
   await run.tovrin.shell.power("lock-screen");
-  expect((await run.waitForText()).text).toContain("starts at ten");
+  expect((await run.waitForText()).text).toBe("Said hands-free.");
 });
 
 test("the volume is read and set", async () => {
