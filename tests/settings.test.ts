@@ -20,6 +20,8 @@ import { startTovrin, type TovrinRun } from "./harness/start-tovrin.ts";
 
 const USER_DATA = ".config/Tovrin-Desktop-Dev";
 const FOR_GOOD_MS = 600_000;
+/** Two at once on a busy machine. */
+const START_TIMEOUT_MS = 60_000;
 const SAVE_BUTTON = "[aria-describedby=settings-save-guidance]";
 const DOWNLOAD_BUTTON = "#local-transcription-model-download-btn";
 const DISCARD_BUTTON = `:has(> ${SAVE_BUTTON}) > :first-child`;
@@ -43,10 +45,16 @@ function workWindow(tovrin: TovrinRun) {
       "main",
       `document.querySelector("#settings-save-guidance")?.textContent ?? ""`,
     );
+  const pressSave = async () => {
+    // A choice of Local first has its model looked up.
+    await shows(`${SAVE_BUTTON}[aria-disabled=false]`);
+    await click(SAVE_BUTTON);
+  };
   return {
     click,
     type,
     saveBar,
+    pressSave,
     async openPage(page: string) {
       await click("#tab-settings");
       await shows(`[data-settings-section="${page}"]`);
@@ -54,9 +62,7 @@ function workWindow(tovrin: TovrinRun) {
       await shows(`#settings-section-${page}`);
     },
     async save() {
-      // A choice of Local first has its model looked up.
-      await shows(`${SAVE_BUTTON}[aria-disabled=false]`);
-      await click(SAVE_BUTTON);
+      await pressSave();
       await waitFor("the settings to be saved", async () => (await saveBar()) === "");
     },
     settings: () => tovrin.inPage<AppConfig>("main", "api.getConfig()"),
@@ -98,7 +104,7 @@ async function startComputer(
     env: { TOVRIN_CLOUD_BASE_URL: cloud.baseUrl, SHELL_EXTERNAL_LINKS: "record", ...env },
   });
   onTestFinished(() => tovrin.stop());
-  await tovrin.waitForLine('"stage":"background-auth-completed"');
+  await tovrin.waitForLine('"stage":"background-auth-completed"', START_TIMEOUT_MS);
   return { tovrin, window: workWindow(tovrin) };
 }
 
@@ -209,7 +215,7 @@ it("tells on each page that nothing was saved, and keeps what was typed", async 
       await window.openPage(page);
       await change();
       refuse();
-      await window.click(SAVE_BUTTON);
+      await window.pressSave();
       await waitFor(`the failure on ${page} to be told`, async () =>
         /saved/i.test(await window.toasts()),
       );
