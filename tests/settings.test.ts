@@ -153,7 +153,7 @@ it("keeps what was changed on each page", async () => {
   const computer = await startSignedIn(cloud, { home, env });
   const { window } = computer;
   const shown = new Map<string, string[]>();
-  const flip = (page: string) => window.click(`#settings-section-${page} [role=switch]`);
+  const flip = (page: string) => window.click(`#settings-section-${page} [role=switch]:enabled`);
   const changes: [page: string, change: () => Promise<void>][] = [
     ["user-context", () => describeYourself(computer, "Teaches chemistry")],
     ["text-cleanup", () => addWord(computer, "Zephyrine")],
@@ -194,7 +194,7 @@ it("keeps what was changed on each page", async () => {
     modes: { transcription: { improveWriting: { startMode: "raw" } } },
     routing: { meeting: { mode: "local" } },
     app: {
-      copilot: { includeScreenshot: false },
+      copilot: { openChatByDefaultOnHotkey: true },
       overlay: { idleQuickLineEnabled: false },
       privacy: { persistAudio: false },
     },
@@ -208,7 +208,7 @@ it("tells on each page that nothing was saved, and keeps what was typed", async 
   const { env } = await startModels();
   const computer = await startSignedIn(cloud, { home, env });
   const { tovrin, window } = computer;
-  const flip = (page: string) => window.click(`#settings-section-${page} [role=switch]`);
+  const flip = (page: string) => window.click(`#settings-section-${page} [role=switch]:enabled`);
   type Changes = [page: string, change: () => Promise<void>][];
   const changeInVain = async (changes: Changes, refuse: () => void) => {
     for (const [page, change] of changes) {
