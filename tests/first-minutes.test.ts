@@ -73,9 +73,11 @@ it("leads a new user from the welcome screen through both practices to the tabs,
   await press("Let's begin");
 
   await seesText("Try dictation now");
+  // A busy machine loses a word of what is heard, and this is not about hearing.
+  cloud.script.answerNext({ transcript: SENTENCE });
   await delay(READING_MS);
   await desktop.keyDown("ctrl", "super");
-  await delay(SPEAKING_MS);
+  await Promise.all([seesText("Listening…"), delay(SPEAKING_MS)]);
   await desktop.keyUp("super", "ctrl");
   expect(await practised()).toMatch(/ten minutes late/i);
   const isTaken = await tovrin.inPage<boolean>(

@@ -1,4 +1,4 @@
-import { execFileSync } from "node:child_process";
+import { spawnSync } from "node:child_process";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -42,11 +42,13 @@ const seconds = (milliseconds: number) => `${(milliseconds / 1000).toFixed(1)} s
 
 function readRecording(file: string): Recording {
   const format = ["-f", "s16le", "-ar", String(SAMPLE_RATE_HZ), "-ac", "1", "pipe:1"];
-  const sound = execFileSync("ffmpeg", ["-v", "error", "-i", file, ...format], {
+  const { status, stdout } = spawnSync("ffmpeg", ["-v", "error", "-i", file, ...format], {
     maxBuffer: 1 << 30,
     stdio: ["ignore", "pipe", "inherit"],
   });
-  return joinWithBreaths([new Uint8Array(sound)]);
+  if (status === 0) return joinWithBreaths([new Uint8Array(stdout)]);
+  say(`FFmpeg finds no sound in ${file}.`);
+  process.exit(1);
 }
 
 const PREVIEW_TEXT = `(document.querySelector(

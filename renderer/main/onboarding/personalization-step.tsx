@@ -29,7 +29,7 @@ const PAGES: Record<PersonalizationPage, Page> = {
     Demo: OnboardingCustomWordsDemo,
   },
   style: {
-    hint: "Per-app tone mappings are saved in",
+    hint: "Say how you write in",
     place: "Settings → Profile",
     title: "Assign a tone to each app",
     Demo: OnboardingToneDemo,

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { classNames } from "../../ui/class-names.ts";
 import { Textarea } from "../../ui/textarea.tsx";
+import { PulsingDot } from "../dictation/pulsing-dot.tsx";
 
 /** What may take the focus from a practice field: the ways on, back and out. */
 export const ALLOW_BLUR = { "data-onboarding-allow-blur": "true" };
@@ -16,11 +17,20 @@ interface PracticeFieldProps {
   onChange: (value: string) => void;
   /** Says that the field waits to be spoken into. */
   isWaiting: boolean;
+  /** Here is where one looks; the pill is in a far corner. */
+  isListening: boolean;
   trailing?: ReactNode;
 }
 
 /** Keeps the focus, or the spoken words would be pasted somewhere else. */
-export function PracticeField({ label, value, onChange, isWaiting, trailing }: PracticeFieldProps) {
+export function PracticeField({
+  label,
+  value,
+  onChange,
+  isWaiting,
+  isListening,
+  trailing,
+}: PracticeFieldProps) {
   const field = useRef<HTMLTextAreaElement>(null);
   const [isFocused, setFocused] = useState(false);
 
@@ -35,14 +45,14 @@ export function PracticeField({ label, value, onChange, isWaiting, trailing }: P
   return (
     <div
       className={classNames(
-        "flex items-end gap-2 rounded-lg border bg-background p-1 transition-shadow",
+        "relative flex items-end gap-2 rounded-lg border bg-background p-1 transition-shadow",
         isFocused && isWaiting && "ring-2 ring-primary",
       )}
     >
       <Textarea
         ref={field}
         aria-label={label}
-        placeholder="Your words will appear here…"
+        placeholder={isListening ? "" : "Your words will appear here…"}
         className="field-sizing-content max-h-48 min-h-24 resize-none border-0 bg-transparent focus-visible:ring-0"
         value={value}
         onChange={({ target }) => onChange(target.value)}
@@ -58,6 +68,15 @@ export function PracticeField({ label, value, onChange, isWaiting, trailing }: P
           setTimeout(() => field.current?.focus());
         }}
       />
+      {isListening && (
+        <p
+          role="status"
+          className="pointer-events-none absolute bottom-3 left-4 flex items-center gap-2 font-medium text-sm"
+        >
+          <PulsingDot isPulsing className="bg-destructive" />
+          Listening…
+        </p>
+      )}
       {trailing}
     </div>
   );

@@ -72,7 +72,7 @@ function PracticeLayout(props: PracticeLayoutProps) {
 function DictationPractice() {
   const shortcuts = useShortcuts();
   const isDone = useWalkthroughStore((store) => store.progress.dictation);
-  const { text, setText, error, hasResult } = usePracticeSession("dictation");
+  const { text, setText, error, hasResult, isListening } = usePracticeSession("dictation");
   return (
     <PracticeLayout
       title="Try dictation now"
@@ -92,6 +92,7 @@ function DictationPractice() {
         value={text}
         onChange={setText}
         isWaiting={!isDone}
+        isListening={isListening}
       />
     </PracticeLayout>
   );
@@ -100,7 +101,7 @@ function DictationPractice() {
 function CopilotPractice() {
   const shortcuts = useShortcuts();
   const isDone = useWalkthroughStore((store) => store.progress.copilot);
-  const { text, setText, error, hasResult } = usePracticeSession("copilot");
+  const { text, setText, error, hasResult, isListening } = usePracticeSession("copilot");
   return (
     <PracticeLayout
       title="Reply with AI"
@@ -124,6 +125,7 @@ function CopilotPractice() {
         value={text}
         onChange={setText}
         isWaiting={!hasResult}
+        isListening={isListening}
         trailing={
           hasResult &&
           text && <SendHorizontal aria-hidden className="m-2 size-4 shrink-0 text-primary" />

@@ -15,6 +15,9 @@ const EMPTY_MESSAGE = "No text was returned. Please try again.";
 /** Follows what the user says on a practice step into the step's field. */
 export function usePracticeSession(feature: OnboardingPracticeFeature) {
   const { active, terminal } = useDictationSnapshotStore((store) => store.voiceSessionSnapshot);
+  const isRecording = useDictationSnapshotStore(({ dictationSnapshot }) =>
+    dictationSnapshot.statusState.startsWith("recording"),
+  );
   const { text, hasResult } = useWalkthroughStore((store) => store[feature]);
   const [error, setError] = useState("");
   /** A result counts only when its session was seen to run here; the last one stays in the state. */
@@ -42,5 +45,5 @@ export function usePracticeSession(feature: OnboardingPracticeFeature) {
   }, [terminal]);
 
   const setText = (typed: string) => walkthrough.practise(feature, { text: typed });
-  return { text, setText, error, hasResult };
+  return { text, setText, error, hasResult, isListening: isPractice && isRecording };
 }
