@@ -2,8 +2,10 @@ import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { MeetingListResult } from "../src/shared/history/history-records.ts";
 import type { MeetingSource } from "../src/shared/meetings/cloud-meeting.ts";
+import { signIn } from "./harness/dictation.ts";
 import { type MeetingRun, startMeetingRun } from "./harness/meeting.ts";
 import { waitFor } from "./harness/start-shell.ts";
+import { startTovrin } from "./harness/start-tovrin.ts";
 
 // Half an hour of talk within a minute, on connections that break.
 
@@ -68,9 +70,9 @@ async function speakOn(side: MeetingSource): Promise<void> {
   );
 }
 
-const savedTexts = async () => {
+const savedTexts = async (tovrin = run.tovrin) => {
   const code = "api.listMeetings({ limit: 3 })";
-  const { items } = await run.tovrin.inPage<MeetingListResult>("main", code);
+  const { items } = await tovrin.inPage<MeetingListResult>("main", code);
   return items.map(({ finalText }) => finalText ?? "");
 };
 
@@ -106,4 +108,24 @@ it("loses no word that was recognised, and says where it was deaf", async () => 
   expect(spoken.length).toBeGreaterThan(SENTENCES_IN_TEN_MINUTES);
   expect(spoken.filter((text) => !words.has(text))).toEqual([]);
   expect(texts[2]).toMatch(/\] Not heard for 0:0[5-9]\n/);
+});
+
+it("saves what a power cut left behind, once somebody has signed in", async () => {
+  await run.start();
+  run.understand("before the lights went out");
+  await waitFor("the draft", async () => (await run.latestDraft())?.utterances.length);
+  const { home, process, exited } = run.tovrin;
+  process.kill("SIGKILL");
+  await exited;
+  const env = { ...run.desktop.env, ...run.desk.env, TOVRIN_CLOUD_BASE_URL: run.cloud.baseUrl };
+  const next = startTovrin({ home, env });
+  try {
+    await next.waitForLine('"stage":"hotkey-ready"');
+    await signIn(next);
+    await waitFor("the saved meeting", async () =>
+      (await savedTexts(next))[0]?.includes("before the lights went out"),
+    );
+  } finally {
+    await next.stop();
+  }
 });

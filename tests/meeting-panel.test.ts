@@ -91,6 +91,20 @@ it("keeps every letter of a name, however late the engine answers with its own",
   expect(await field.inputValue()).toBe("Ana Lu");
 });
 
+it("leaves a name that is being typed alone when the meeting ends by itself", async () => {
+  await show(RUNNING);
+  await hear(0, ["Speaker A", "Good morning."]);
+  const field = page.getByLabel("Speaker A");
+  await field.fill("Do");
+  const place = await field.boundingBox();
+  await show({ ...RUNNING, isMeetingActive: false, isMeetingProcessing: true });
+  await show({ statusText: "Saved" });
+  await page.keyboard.type("ra");
+  expect(await field.inputValue()).toBe("Dora");
+  expect(await field.boundingBox()).toEqual(place);
+  await field.blur();
+});
+
 it("keeps the newest words in view, until somebody reads back", async () => {
   const say = (index: number): [string, string] => [
     index % 2 ? "You" : "Speaker A",

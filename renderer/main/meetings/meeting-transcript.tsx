@@ -23,7 +23,7 @@ export function MeetingTranscript() {
         aria-label="Live transcript"
         className="flex h-88 flex-col-reverse overflow-y-auto px-5 pb-5 min-[720px]:h-auto min-[720px]:min-h-0 min-[720px]:flex-1"
       >
-        <div className="mb-auto grid gap-3 leading-relaxed">
+        <div className="mb-auto grid max-w-3xl gap-3 leading-relaxed">
           {paragraphs.length === 0 && (
             <p className="text-muted-foreground text-sm italic">{transcriptEmptyText}</p>
           )}
