@@ -335,8 +335,18 @@ export class BrowserWindow
   #maximizeNow(): void {
     if (this.#destroyed || this.#state.maximized) return;
     this.#state.maximized = true;
-    this.#place(screen.getDisplayMatching(this.#bounds).workArea);
-    this.emit("maximize");
+    const fillScreen = () => this.#place(screen.getDisplayMatching(this.#bounds).workArea);
+    if (platform === "linux") {
+      // There the new state may be told before the new size is there, which a fixed size prevents.
+      this.emit("maximize");
+      setTimeout(() => {
+        const { maximized, resizable } = this.#state;
+        if (!this.#destroyed && maximized && resizable) fillScreen();
+      });
+    } else {
+      fillScreen();
+      this.emit("maximize");
+    }
   }
 
   unmaximize(): void {
