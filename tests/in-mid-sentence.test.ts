@@ -5,6 +5,7 @@ import { DatabaseSync } from "node:sqlite";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { type DictationRun, startDictation } from "./harness/dictation.ts";
+import { waitFor } from "./harness/start-shell.ts";
 
 // Whatever ends Tovrin, what was said by then is found in the history.
 
@@ -38,7 +39,11 @@ it.each([
 ])("keeps everything when it is closed $when", async ({ isReleased }) => {
   run.cloud.script.answerNext({ transcript: SENTENCE, content: SENTENCE, delayMs: 20_000 });
   await run.press();
-  await delay(4000);
+  await waitFor("the live transcript", async () =>
+    (await run.tovrin.inPage<string>("overlay-preview", "document.body.innerText")).includes(
+      "in the morning",
+    ),
+  );
   if (isReleased) await run.release();
   await delay(200);
   await run.tovrin.shell.quit();
