@@ -178,7 +178,7 @@ export function createRealtimeService(script: Script, accounts: Accounts) {
     if (!stop || request.isAnswering || request.receivedSamples < stop.totalSamples) return;
     request.isAnswering = true;
     const startedAtMs = Date.now();
-    const scripted = script.takeAnswer();
+    const scripted = script.takeAnswer(request.claims.requestId);
     if (scripted.transcript !== undefined) request.recogniser.cancel();
     const words = scripted.transcript ?? (await request.recogniser.finish());
     await sleepUntil(stop.atMs + (scripted.delayMs ?? 0));

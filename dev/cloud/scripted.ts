@@ -55,11 +55,16 @@ export function createScript() {
     breaksAtSound: false,
     clientPolicy: null as object | null,
 
+    /** What a voice request ends with when no answer was planned; its later tries ask again. */
+    answerTo: (_requestId: string): ScriptedAnswer => ({}),
+
     answerNext: (answer: ScriptedAnswer) => void answers.push(answer),
     refuseNext: (refusal: ScriptedRefusal) =>
       void refusals.push({ ...refusal, times: refusal.times ?? 1 }),
 
-    takeAnswer: (): ScriptedAnswer => answers.shift() ?? {},
+    takeAnswer(requestId: string): ScriptedAnswer {
+      return answers.shift() ?? this.answerTo(requestId);
+    },
     takeRefusal(path: string): ScriptedRefusal | null {
       const refusal = refusals.find((candidate) => candidate.path === path && candidate.times > 0);
       if (!refusal) return null;

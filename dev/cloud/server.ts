@@ -208,7 +208,7 @@ export async function startDevCloud(options: { port?: number; webPort?: number }
   ): Promise<void> {
     if (script.silent) return;
     const startedAtMs = Date.now();
-    const scripted = script.takeAnswer();
+    const scripted = script.takeAnswer(question.requestId);
     const words = scripted.transcript ?? (await listen());
     await sleepUntil(arrivedAtMs + (scripted.delayMs ?? 0));
     const events = await answerEvents({ ...question, words, startedAtMs }, scripted, accounts);

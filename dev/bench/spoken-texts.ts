@@ -1,0 +1,59 @@
+/** A request of the long day, and what became of it. */
+export interface SpokenText {
+  requestId: string;
+  number: number;
+  /** How it was spoken, and what came in between. */
+  story: string;
+  isCanceled: boolean;
+  /** Its answer is shown, not written. */
+  isForPanel: boolean;
+  /** Asked for once more, so that it stands behind what was spoken later. */
+  isRetried: boolean;
+}
+
+export interface StoredRequest {
+  requestId: string;
+  status: string;
+  words: string;
+  reason: string;
+  audioSize: number;
+}
+
+export const GOOD_ENDINGS = ["written", "shown", "kept with a reason", "canceled"] as const;
+export type Ending =
+  | (typeof GOOD_ENDINGS)[number]
+  | "lost"
+  | "written more than once"
+  | "canceled, but written"
+  | "said to be written"
+  | "kept without words, sound or reason";
+
+const VOICE_REQUEST = /voice-[0-9a-z]+-[0-9a-f-]{36}/;
+
+/** Another try has an id of its own around the first one's. */
+export const firstRequestId = (requestId: string): string =>
+  VOICE_REQUEST.exec(requestId)?.[0] ?? requestId;
+
+export const sentenceOf = (number: number): string => `Remark ${number} of this long day.`;
+
+export const readNumbers = (text: string): number[] =>
+  [...text.matchAll(/remark (\d+) of this long day/gi)].map(([, number]) => Number(number));
+
+/** What stands there besides the sentences: part of one, or something that nobody said. */
+export const readRest = (text: string): string =>
+  text.replaceAll(/remark \d+ of this long day\.?/gi, "").trim();
+
+export function findEnding(
+  { requestId, number, isCanceled, isForPanel }: SpokenText,
+  written: readonly number[],
+  stored: readonly StoredRequest[],
+): Ending {
+  const times = written.filter((other) => other === number).length;
+  if (isCanceled) return times > 0 ? "canceled, but written" : "canceled";
+  if (times > 0) return times === 1 ? "written" : "written more than once";
+  const entry = stored.find((request) => firstRequestId(request.requestId) === requestId);
+  if (!entry) return "lost";
+  if (entry.status === "success") return isForPanel ? "shown" : "said to be written";
+  const hasAnything = entry.audioSize > 0 || entry.words !== "";
+  return hasAnything && entry.reason ? "kept with a reason" : "kept without words, sound or reason";
+}
