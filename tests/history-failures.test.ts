@@ -122,6 +122,7 @@ it("finds the words of a dictation again after its page or all of Tovrin was kil
   next = startTovrin({ home });
   await waitFor("the words", () => readWords().length === 2);
   for (const words of readWords()) expect(words).toMatch(/ten in the/i);
+  for (const { audioSize } of readStored(home)) expect(audioSize).toBeGreaterThan(50_000);
   const isTold = `document.body?.innerText.includes("while you spoke")`;
   // The page may only just begin to load.
   const lookAtOverlay = () => next?.inPage<boolean>("overlay", isTold).catch(() => false);

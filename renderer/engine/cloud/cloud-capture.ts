@@ -47,8 +47,13 @@ export interface CloudCapture {
   toWav(): Blob;
 }
 
-/** The microphone as PCM, kept whole: for the live connection, for an upload, and for history. */
-export function createCloudCapture(): CloudCapture {
+/**
+ * The microphone as PCM, kept whole: for the live connection, for an upload, and for history.
+ * `onSound` hears each piece, whether anybody is connected or not.
+ */
+export function createCloudCapture(
+  onSound: (audio: Pcm16Chunk, sampleRate: RealtimePcmSampleRate) => void = () => {},
+): CloudCapture {
   const sampleRate = getRememberedRate();
   const chunks: Pcm16Chunk[] = [];
   let recorder: RealtimePcmRecorder | null = null;
@@ -63,6 +68,7 @@ export function createCloudCapture(): CloudCapture {
 
   function onChunk(chunk: Pcm16Chunk): void {
     chunks.push(chunk);
+    onSound(chunk, sampleRate);
     handOver(chunk);
   }
 

@@ -6,6 +6,7 @@ import type {
 import { CloudStreamError } from "../../../src/shared/cloud/v2-stream-reader.ts";
 import { getUserFacingError } from "../../../src/shared/errors/user-facing-error.ts";
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
+import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { awaitWithTimeout } from "../await-with-timeout.ts";
 import { type CloudCapture, createCloudCapture } from "../cloud/cloud-capture.ts";
 import { buildDictationV2Context } from "../cloud/cloud-dictation.ts";
@@ -59,7 +60,13 @@ function openTransport(
   recording: VoiceRecording,
   sessionPromise: Promise<ExecutionSession>,
 ): CloudRecording {
-  const capture = createCloudCapture();
+  // This page may end in mid-sentence, and so may all of Tovrin.
+  const capture = createCloudCapture((audio, sampleRate) => {
+    const { pendingStopRequestedAtMs, requestId } = recording;
+    // Whoever has let go waits for the text, and nothing may stand in its way.
+    if (pendingStopRequestedAtMs !== null) return;
+    bridge().keepRecordingSound({ requestId, sampleRate, audio });
+  });
   const transport = createCloudVoiceTransport({
     recording,
     sessionPromise,

@@ -64,6 +64,7 @@ const cloudAnswer = (text: string) => ({
 
 function createApi() {
   return {
+    keepRecordingSound: vi.fn(),
     setIndicatorState: vi.fn(
       (_: { phase: string; text: string; overlay: IndicatorOverlayDetails }) => {},
     ),

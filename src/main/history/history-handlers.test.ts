@@ -17,6 +17,7 @@ type Handler = (sender: unknown, ...args: unknown[]) => unknown;
 const handlers = new Map<string, Handler>();
 const registry = {
   handle: (channel: string, handler: Handler) => handlers.set(channel, handler),
+  on: (channel: string, handler: Handler) => handlers.set(channel, handler),
 } as unknown as IpcRegistry;
 const ask = (channel: string, ...args: unknown[]) => handlers.get(channel)?.({}, ...args);
 

@@ -23,6 +23,10 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   const answer = answerFromStore(ctx, "historyAccess", "Sign in to access history.");
 
   const drafts = keepSpokenWords(ctx);
+  registry.on("recording-sound", (_sender, sound) => {
+    if (ctx.getConfig().app.privacy.persistAudio === false) return;
+    ctx.getHistoryStore()?.addRecordingSound(sound);
+  });
 
   registry.handle("history-save-entry", (_sender, entry) =>
     answer<HistorySaveResult>(

@@ -4,7 +4,10 @@ import {
   type StatementResultingChanges,
   type StatementSync,
 } from "node:sqlite";
-import type { HistoryEntryPayload } from "../../shared/history/history-entry-payload.ts";
+import {
+  buildHistoryEntryPayload,
+  type HistoryEntryPayload,
+} from "../../shared/history/history-entry-payload.ts";
 import type {
   HistoryEntryDetail,
   HistoryListItem,
@@ -19,6 +22,7 @@ import type {
   MeetingFinalizePayload,
   MeetingListItem,
 } from "../../shared/history/history-records.ts";
+import type { RecordingSound } from "../../shared/history/recording-sound.ts";
 import { HistoryEraser } from "./history-eraser.ts";
 import {
   buildFinalizedMeetingRow,
@@ -35,6 +39,7 @@ import {
 } from "./history-rows.ts";
 import { ensureSchema } from "./history-schema.ts";
 import { inTransaction } from "./in-transaction.ts";
+import { createRecordingSounds } from "./recording-sounds.ts";
 import { deleteHistorySetAside, isUnreadable, setHistoryAside } from "./unreadable-history.ts";
 
 // Recordings are stored, and wiped, in large pieces, and a deletion gives its room back to the disk.
@@ -126,6 +131,7 @@ const ACTIVITY_PAGE_SIZE = 200;
 /** Every finished request, saved meeting and meeting draft of this computer, in one SQLite file. */
 export class HistoryStore {
   readonly #path: string;
+  readonly #sounds: ReturnType<typeof createRecordingSounds>;
   readonly #onStartedAnew: () => void;
   readonly #statements = new Map<string, StatementSync>();
   #open: { database: DatabaseSync; eraser: HistoryEraser } | null = null;
@@ -133,6 +139,7 @@ export class HistoryStore {
   /** `onStartedAnew` is told when what was kept until now can't be read any more. */
   constructor(path: string, onStartedAnew = () => {}) {
     this.#path = path;
+    this.#sounds = createRecordingSounds(`${path}-sounds`);
     this.#onStartedAnew = onStartedAnew;
   }
 
@@ -196,26 +203,51 @@ export class HistoryStore {
     this.#save(() => this.#change(upsertSql("request_drafts", row, ["entry_json"]), row));
   }
 
+  /** The next piece of the sound that its entry is to have. */
+  addRecordingSound(sound: RecordingSound): void {
+    this.#sounds.add(sound);
+  }
+
   discardRequestDraft(requestId: string): void {
+    this.#sounds.discard(requestId);
     this.#change("DELETE FROM request_drafts WHERE request_id = ?", requestId);
   }
 
   /** Once everything that was said is saved: what is left was thrown away while it was written. */
   discardUnfinishedRequests(): void {
-    const sql = "DELETE FROM request_drafts WHERE entry_json ->> 'errorMessage' = ?";
-    this.#change(sql, UNFINISHED_MESSAGE);
+    const sql = `DELETE FROM request_drafts WHERE entry_json ->> 'errorMessage' = ?
+      RETURNING request_id AS requestId`;
+    const discarded = this.#all<{ requestId: string }>(sql, UNFINISHED_MESSAGE);
+    for (const { requestId } of discarded) this.#sounds.discard(requestId);
   }
 
-  /** Makes entries of all drafts, and answers them. */
+  /** Makes entries of all drafts that hold words or sound, and answers them. */
   adoptRequestDrafts(): HistoryEntryPayload[] {
     // Tovrin may have ended right after the entry was saved.
     const drafts = this.#all<{ entryJson: string }>(`
       SELECT entry_json AS entryJson FROM request_drafts
       WHERE request_id NOT IN (SELECT request_id FROM request_runs) ORDER BY rowid`);
-    const entries = drafts.map(({ entryJson }) => JSON.parse(entryJson) as HistoryEntryPayload);
+    const begun = drafts.map(({ entryJson }) => JSON.parse(entryJson) as HistoryEntryPayload);
+    const entries = [...begun, ...this.#findSoundsOnly(begun)].flatMap((entry) => {
+      const sound = this.#sounds.read(entry.requestId ?? "");
+      if (sound) return [{ ...entry, ...sound }];
+      return entry.finalText || entry.originalText ? [entry] : [];
+    });
     for (const entry of entries) this.insertEntry(entry);
     this.#requireOpen().database.exec("DELETE FROM request_drafts");
+    this.#sounds.discardAll();
     return entries;
+  }
+
+  /** What was spoken while the database could not be written to. */
+  #findSoundsOnly(begun: readonly HistoryEntryPayload[]): HistoryEntryPayload[] {
+    const isSaved = "SELECT id FROM request_runs WHERE request_id = ?";
+    return this.#sounds
+      .findRequests()
+      .filter((id) => begun.every(({ requestId }) => requestId !== id) && !this.#get(isSaved, id))
+      .map((requestId) =>
+        buildHistoryEntryPayload({ requestId, errorMessage: UNFINISHED_MESSAGE }),
+      );
   }
 
   listEntries(params: HistoryListParams = {}): HistoryPage<HistoryListItem> {
@@ -250,6 +282,7 @@ export class HistoryStore {
   clearAllEntries(): number {
     const total = this.#clear("request_runs");
     this.#requireOpen().database.exec("DELETE FROM request_drafts");
+    this.#sounds.discardAll();
     deleteHistorySetAside(this.#path);
     return total;
   }

@@ -1,3 +1,6 @@
+import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { buildHistoryEntryPayload } from "../../shared/history/history-entry-payload.ts";
 import type { OverlayPhase } from "../../shared/overlay/overlay-session.ts";
@@ -98,6 +101,41 @@ it("keeps an entry that was refused until it is saved, also over the end of Tovr
   // Nobody was cut short.
   expect(startAgain().turnIntoEntries()).toBe(false);
   expect(readEntries().toSorted()).toEqual(["Later.", "Never."]);
+});
+
+it("keeps the sound of whoever was not understood yet, and no slip of the key", () => {
+  const folder = mkdtempSync(path.join(tmpdir(), "tovrin-sounds-"));
+  store.close();
+  store = new HistoryStore(path.join(folder, "history.sqlite"));
+  store.init();
+  const hear = (requestId: string, durationMs: number) => {
+    show(requestId, "");
+    const audio = new Uint8Array(durationMs * 32).fill(1);
+    for (const half of [audio.slice(0, 1601), audio.slice(1601)]) {
+      store.addRecordingSound({ requestId, sampleRate: 16_000, audio: half });
+    }
+    vi.advanceTimersByTime(300);
+  };
+  hear("slip", 100);
+  hear("saved", 2000);
+  drafts.noteSaved(buildHistoryEntryPayload({ requestId: "saved" }));
+  hear("spoken", 2000);
+  // The database was locked by another program.
+  store.addRecordingSound({
+    requestId: "locked",
+    sampleRate: 24_000,
+    audio: new Uint8Array(48_000),
+  });
+
+  expect(startAgain().turnIntoEntries()).toBe(true);
+  const { items } = store.listEntries();
+  expect(items).toMatchObject([
+    { requestId: "locked", status: "error", audioDurationMs: 1000 },
+    { requestId: "spoken", status: "error", audioDurationMs: 2000 },
+  ]);
+  expect(store.getEntryById(items[1]?.id)?.audioBytes).toHaveLength(64_044);
+  expect(readdirSync(folder).filter((name) => name.includes("sounds"))).toEqual([]);
+  rmSync(folder, { recursive: true });
 });
 
 it("goes with the history when that is cleared", () => {

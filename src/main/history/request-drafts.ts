@@ -8,6 +8,8 @@ import type { IpcHandlerContext } from "../app/handler-context.ts";
 import { type HistoryStore, UNFINISHED_MESSAGE } from "./history-store.ts";
 
 const WRITE_EVERY_MS = 1000;
+/** Once the pill is on the screen. */
+const FIRST_WRITE_MS = 200;
 /** How long an entry may take to come once the next request is on the screen, or none. */
 const WRITING_TIMEOUT_MS = 240_000;
 /** Whoever cancels while they speak wants nothing kept, and no entry comes. */
@@ -65,7 +67,8 @@ export function createRequestDrafts(ctx: Pick<IpcHandlerContext, "getHistoryStor
       const { request, liveTranscriptPreview: words = "" } = overlay ?? {};
       if (draft && draft.requestId !== request?.id) endDraft();
       isBeingWritten = phase === "processing";
-      if (!request || !words.trim() || words === draft?.originalText) return;
+      if (!request || (draft && words === draft.originalText)) return;
+      const delayMs = draft ? WRITE_EVERY_MS : FIRST_WRITE_MS;
       draft = buildHistoryEntryPayload({
         requestId: request.id,
         mode: request.task === "copilotChat" ? "copilot-chat" : request.task,
@@ -75,7 +78,7 @@ export function createRequestDrafts(ctx: Pick<IpcHandlerContext, "getHistoryStor
         finalText: words,
         errorMessage: UNFINISHED_MESSAGE,
       });
-      writeTimer ??= setTimeout(write, WRITE_EVERY_MS).unref();
+      writeTimer ??= setTimeout(write, delayMs).unref();
     },
 
     noteSaved({ requestId }: HistoryEntryPayload): void {
@@ -86,7 +89,6 @@ export function createRequestDrafts(ctx: Pick<IpcHandlerContext, "getHistoryStor
 
     /** The engine holds it, too, and tries again. But the engine may end first. */
     keepRefused(entry: HistoryEntryPayload): void {
-      if (!entry.finalText && !entry.originalText) return;
       refused.add(entry.requestId);
       keep({ ...entry, audio: null, screenshot: null });
     },

@@ -27,6 +27,8 @@ export const running: {
   appUpdater?: AppUpdater;
   history?: OpenedHistory;
   engineHost?: EngineHost;
+  /** What is not in the history by now was thrown away while it was spoken or written. */
+  hasKeptRecordings?: boolean;
   /** The computer shuts down: nobody has time for a question. */
   isSessionEnding?: boolean;
 } = {};
@@ -56,7 +58,8 @@ async function mayLoseSettings(): Promise<boolean> {
 }
 
 export async function keepRecordings(): Promise<void> {
-  await atMost(KEEP_TIMEOUT_MS, running.engineHost?.invoke("keepRecordings"));
+  const kept = await atMost(KEEP_TIMEOUT_MS, running.engineHost?.invoke("keepRecordings"));
+  running.hasKeptRecordings = kept?.ok === true;
 }
 
 /** While the pages still live. Answers whether Tovrin may go. */
@@ -79,6 +82,10 @@ export function shutDownController(): void {
     ["system audio", stopNativeSystemAudio],
     ["text writer", stopNativeTextWriter],
     ["local cleanup", stopLocalCleanupService],
+    [
+      "canceled requests",
+      () => running.hasKeptRecordings && running.history?.store?.discardUnfinishedRequests(),
+    ],
     ["history", () => running.history?.close()],
   ];
   for (const [name, run] of steps) {

@@ -62,6 +62,7 @@ import type {
   MeetingGetResult,
   MeetingListResult,
 } from "../history/history-records.ts";
+import type { RecordingSound } from "../history/recording-sound.ts";
 import type {
   CloudMeetingAudio,
   CloudMeetingRealtimeEvent,
@@ -306,6 +307,7 @@ export const IPC_CONTRACT = Object.freeze({
     to.engine,
     rule.isHistoryEntryRequest,
   ),
+  "recording-sound": send<[RecordingSound]>(to.engine, rule.isRecordingSound),
   "history-update": invoke<[id: number, entry: HistoryEntryPayload], HistoryUpdateResult>(
     to.mainEngine,
     rule.isHistoryUpdateRequest,

@@ -233,6 +233,12 @@ export const isCloudOpusRequest = recordWith({
   audio: orAbsent(isOpusChunk),
 });
 
+export const isRecordingSound = recordWith({
+  requestId: (value) => typeof value === "string" && /^[\w-]{1,128}$/.test(value),
+  sampleRate: (value) => value === 16_000 || value === 24_000,
+  audio: isOpusChunk,
+});
+
 export const isActivityRequest = recordWith({
   kind: isOneOf(["requests", "meetings"]),
   operation: isOneOf(["list", "get", "delete", "clear"]),
