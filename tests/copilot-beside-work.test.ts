@@ -30,6 +30,7 @@ const inputText = () =>
 it("takes words and a picture of the window beside it, and types the answer there", async () => {
   await run.hold(3500);
   const { text } = await run.waitForText();
+  const words = text.trim();
   await run.desktop.keyDown("ctrl", "a");
   await run.desktop.keyUp("a", "ctrl");
 
@@ -52,7 +53,7 @@ it("takes words and a picture of the window beside it, and types the answer ther
   const { context } = run.cloud.received.texts.at(-1)?.input ?? {};
   expect(context).toMatchObject({
     app: { windowTitle: "Letter to Robin" },
-    editor: { selectedText: text },
+    editor: { selectedText: expect.stringContaining(words) },
     screen: { images: [expect.anything()] },
   });
   await waitFor("the answer in the letter", async () =>

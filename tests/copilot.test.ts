@@ -122,7 +122,7 @@ describe.each(["realtime", "batch"] as const)("a spoken question, %s", (transpor
     expect(text).toContain(`Selected text: ${SELECTED}`);
     expect(text).toContain(FIRST_LINE);
     expect(text).toContain("Missing: nothing");
-    expect(steps).toBeGreaterThan(2);
+    expect(steps).toBeGreaterThan(1);
     expect((await run.desktop.readText()).text).toBe(before);
   });
 

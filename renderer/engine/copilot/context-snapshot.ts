@@ -79,9 +79,9 @@ export function createCopilotContextSnapshot(): CopilotContextSnapshot {
 export async function resolveCopilotContext(
   snapshot: CopilotContextSnapshot | null,
   { includeScreenshot }: ContextSelection,
+  waitMs = CONTEXT_WAIT_MS,
 ): Promise<ResolvedCopilotContext> {
-  const inTime = <Part>(part: Promise<Part> | undefined) =>
-    awaitWithTimeout(part, CONTEXT_WAIT_MS, null);
+  const inTime = <Part>(part: Promise<Part> | undefined) => awaitWithTimeout(part, waitMs, null);
   const [window, selection, screenshotSeed] = await Promise.all([
     inTime(snapshot?.windowInfo),
     inTime(snapshot?.selectedText),

@@ -11,6 +11,9 @@ export function shouldOpenCopilotChatPanelOnHotkeyStart(
   return task === "copilotChat" && trigger?.event === "toggle-copilot";
 }
 
+/** Nothing is sent yet: a slow computer may take its time for the picture. */
+const WHILE_SPEAKING_MS = 10_000;
+
 async function openPanelWithContext(
   snapshot: CopilotContextSnapshot,
   includeScreenshot: boolean,
@@ -28,7 +31,7 @@ async function openPanelWithContext(
   const endWaiting = () => notifyCopilotPanelRecordingDone({ sessionId });
   if (signal?.aborted) endWaiting();
   else signal?.addEventListener("abort", endWaiting, { once: true });
-  const context = await resolveCopilotContext(snapshot, contextSelection);
+  const context = await resolveCopilotContext(snapshot, contextSelection, WHILE_SPEAKING_MS);
   bridge().copilotChatUpdatePanelContext({
     sessionId,
     windowInfo: context.windowInfo,
