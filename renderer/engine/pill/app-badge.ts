@@ -20,6 +20,7 @@ export function buildCopilotAppBadge(
     iconDataUrl,
     label,
     letter: [...label][0]?.toUpperCase() ?? "C",
-    loading: !iconDataUrl && !name && !seed,
+    // What the system doesn't name by now it never will.
+    loading: false,
   };
 }
