@@ -148,6 +148,7 @@ it("lets a double click on the save bar reach no setting below it", async () => 
     await button.waitFor({ state: "detached" });
     await cue.evaluate((element) => element.removeAttribute("style"));
     expect(await cue.isChecked(), name).toBe(false);
+    expect(await page.evaluate(() => `${getSelection()}`), name).toBe("");
   }
   await page.close();
 });

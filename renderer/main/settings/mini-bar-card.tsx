@@ -85,7 +85,8 @@ export function MiniBarCard() {
           control={
             <Button
               variant="outline"
-              className="select-none"
+              // It takes the second press too, which would mark a text elsewhere.
+              className="aria-disabled:pointer-events-auto"
               aria-disabled={woken !== ""}
               onClick={() => {
                 if (woken) return;

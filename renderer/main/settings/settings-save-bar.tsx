@@ -87,8 +87,13 @@ function SaveBar({ page, outcome, isSaving, onSave, onDiscard }: SaveBarProps) {
             </span>
           )}
         </div>
-        <div className="ml-auto flex select-none gap-2">
-          <Button variant="outline" aria-disabled={isOver} onClick={onDiscard}>
+        <div className="ml-auto flex gap-2">
+          <Button
+            variant="outline"
+            className="aria-disabled:pointer-events-auto"
+            aria-disabled={isOver}
+            onClick={onDiscard}
+          >
             Discard
           </Button>
           <Button

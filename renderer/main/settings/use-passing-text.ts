@@ -5,11 +5,12 @@ const SHOWN_MS = 1500;
 
 /** What is told for a moment in place of a control that has done its work. */
 export function usePassingText() {
-  const [text, setText] = useState("");
+  // In a record of its own, so that a text told twice has its whole time again.
+  const [shown, setShown] = useState({ text: "" });
   useEffect(() => {
-    if (!text) return;
-    const timer = setTimeout(() => setText(""), SHOWN_MS);
+    if (!shown.text) return;
+    const timer = setTimeout(() => setShown({ text: "" }), SHOWN_MS);
     return () => clearTimeout(timer);
-  }, [text]);
-  return [text, setText] as const;
+  }, [shown]);
+  return [shown.text, (text: string) => setShown({ text })] as const;
 }
