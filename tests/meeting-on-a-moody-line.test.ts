@@ -111,6 +111,8 @@ it("loses no word that was recognised, and says where it was deaf", async () => 
 });
 
 it("saves what a power cut left behind, once somebody has signed in", async () => {
+  // The last test ended without a line.
+  run.cloud.goOfflineFor(0);
   await run.start();
   run.understand("before the lights went out");
   await waitFor("the draft", async () => (await run.latestDraft())?.utterances.length);

@@ -62,6 +62,7 @@ export async function keepDraftUpToDate(meeting: RunningMeeting): Promise<void> 
   meeting.isWritingDraft = false;
 }
 
+/** So that a crash takes no word that has been read. */
 export function keepGuessesInDraft(meeting: RunningMeeting): void {
   meeting.guessTimer ??= setTimeout(() => {
     meeting.guessTimer = undefined;
