@@ -420,7 +420,7 @@ it("quits from the tray, and finds the overlay where it was left", async () => {
   const left = (await overlay()).bounds;
   await shell.chooseTrayEntry("Quit Tovrin").catch(() => {});
   expect(await exited).toBe(0);
-  const next = startTovrin({ home });
+  const next = startTovrin({ home, env: run.desktop.env });
   try {
     await waitFor("the overlay", async () => (await next.window("overlay")).visible);
     expect((await next.window("overlay")).bounds).toEqual(left);
