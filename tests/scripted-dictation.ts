@@ -16,6 +16,7 @@ export async function dictate(durationMs: number) {
   let emit: (event: Record<string, unknown>) => void = () => {};
   const script: Record<string, unknown> = {
     getOverlayTranscriptionImproveEnabled: async () => false,
+    getLocalTranscriptionModelStatus: async () => ({ downloaded: true }),
     showDesktopNotification: async ({ message }: { message: string }) => toasts.push(message),
     pasteText: async (text: string) => {
       pasted.push(text);
