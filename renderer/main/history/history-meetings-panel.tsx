@@ -76,7 +76,7 @@ const TEXTS: HistoryPanelTexts = {
 };
 
 const describeRow = (item: ShownMeeting) => ({
-  timestamp: formatContextualDateTime(item.createdAt),
+  timestamp: formatContextualDateTime(item.startedAt),
   badges: <HistoryModeBadge mode="meeting" />,
   preview: item.finalText?.slice(0, PREVIEW_LENGTH) || "(no transcript)",
 });

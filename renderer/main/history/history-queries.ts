@@ -1,4 +1,8 @@
 import { keepPreviousData, useQuery } from "@tanstack/react-query";
+import {
+  emitHistoryRequestsUpdated,
+  emitMeetingHistoryUpdated,
+} from "../../../src/shared/history/history-notices.ts";
 import type {
   HistoryDeleteResult,
   HistoryEntryDetail,
@@ -140,20 +144,29 @@ export async function fetchMeetingDraft(): Promise<MeetingDraft | null> {
   return "draft" in answer ? answer.draft : null;
 }
 
-/** A single entry that was already gone counts as a failure, an empty history doesn't. */
-function requireDeleted(answer: HistoryDeleteResult, least: number): HistoryDeleteResult {
-  if (answer.success && answer.deleted >= least) return answer;
-  throw new Error((!answer.success && answer.error) || "Failed to delete history entry.");
+/** The statistics count what is left. A single entry that was already gone counts as a failure. */
+function finishDeletion(
+  answer: HistoryDeleteResult,
+  { least, tell }: { least: number; tell: () => void },
+): HistoryDeleteResult {
+  if (!answer.success || answer.deleted < least) {
+    throw new Error((!answer.success && answer.error) || "Failed to delete history entry.");
+  }
+  tell();
+  return answer;
 }
 
+const ONE_REQUEST = { least: 1, tell: emitHistoryRequestsUpdated };
+const ONE_MEETING = { least: 1, tell: emitMeetingHistoryUpdated };
+
 export const deleteHistoryEntryOrThrow = async (id: number) =>
-  requireDeleted(await bridge().deleteHistoryEntry(id), 1);
+  finishDeletion(await bridge().deleteHistoryEntry(id), ONE_REQUEST);
 
 export const deleteMeetingEntryOrThrow = async (id: number) =>
-  requireDeleted(await bridge().deleteMeetingEntry(id), 1);
+  finishDeletion(await bridge().deleteMeetingEntry(id), ONE_MEETING);
 
 export const clearRequestHistoryOrThrow = async () =>
-  requireDeleted(await bridge().clearHistory(), 0);
+  finishDeletion(await bridge().clearHistory(), { ...ONE_REQUEST, least: 0 });
 
 export const clearMeetingHistoryOrThrow = async () =>
-  requireDeleted(await bridge().clearMeetingEntries(), 0);
+  finishDeletion(await bridge().clearMeetingEntries(), { ...ONE_MEETING, least: 0 });

@@ -259,7 +259,7 @@ const DEFINITION_RULES: readonly (readonly [DefinitionKey, RegExp])[] = [
   // A refused meeting brings the service's whole answer as its text.
   ["update", /update_required/],
   // Before all words: what follows may be the page of a gateway, which says anything.
-  ["unavailable", /\(5\d\d\)|api error: 5\d\d/],
+  ["unavailable", /\(5\d\d\)|api error: 5\d\d|could not connect the \w+ soniox stream/],
   ["cloudMeetings", /does not include cloud meetings/],
   ["limit", /quota|limit reached|rate.?limit|tier_locked|feature_disabled|account limit/],
   ["signInEnded", /sign-in was cancelled|authentication timed out/],
