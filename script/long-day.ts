@@ -1,7 +1,7 @@
 // A working day in fast motion, with faults: node_modules/.bin/node script/long-day.ts [MINUTES] [SEED]
 // Fails when a spoken text got lost, came twice or out of order, or when a process was left behind.
 
-import { liveLongDay } from "../dev/bench/long-day.ts";
+import { liveLongDay } from "../dev/long-day/live-long-day.ts";
 
 const [minutes = 10, seed = Date.now() % 100_000] = process.argv.slice(2).map(Number);
 const startedAtMs = Date.now();

@@ -19,7 +19,13 @@ export interface StoredRequest {
   audioSize: number;
 }
 
-export const GOOD_ENDINGS = ["written", "shown", "kept with a reason", "canceled"] as const;
+const GOOD_ENDINGS = [
+  "written",
+  "shown",
+  "left on the clipboard",
+  "kept with a reason",
+  "canceled",
+] as const;
 export type Ending =
   | (typeof GOOD_ENDINGS)[number]
   | "lost"
@@ -27,6 +33,9 @@ export type Ending =
   | "canceled, but written"
   | "said to be written"
   | "kept without words, sound or reason";
+
+export const isGoodEnding = (ending: Ending): boolean =>
+  (GOOD_ENDINGS as readonly Ending[]).includes(ending);
 
 const VOICE_REQUEST = /voice-[0-9a-z]+-[0-9a-f-]{36}/;
 
@@ -47,13 +56,17 @@ export function findEnding(
   { requestId, number, isCanceled, isForPanel }: SpokenText,
   written: readonly number[],
   stored: readonly StoredRequest[],
+  mayBeOnClipboard: boolean,
 ): Ending {
   const times = written.filter((other) => other === number).length;
   if (isCanceled) return times > 0 ? "canceled, but written" : "canceled";
   if (times > 0) return times === 1 ? "written" : "written more than once";
   const entry = stored.find((request) => firstRequestId(request.requestId) === requestId);
   if (!entry) return "lost";
-  if (entry.status === "success") return isForPanel ? "shown" : "said to be written";
+  if (entry.status === "success") {
+    if (isForPanel) return "shown";
+    return mayBeOnClipboard ? "left on the clipboard" : "said to be written";
+  }
   const hasAnything = entry.audioSize > 0 || entry.words !== "";
   return hasAnything && entry.reason ? "kept with a reason" : "kept without words, sound or reason";
 }

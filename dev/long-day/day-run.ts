@@ -1,0 +1,210 @@
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { setTimeout as delay } from "node:timers/promises";
+import type { PublicAuthState } from "../../src/shared/cloud/account.ts";
+import type { VoiceSessionView } from "../../src/shared/engine/session-model.ts";
+import type { RendererSurface } from "../../src/shared/ipc/surface-pages.ts";
+import { type Desktop, startDesktop } from "../../tests/harness/desktop.ts";
+import { signIn } from "../../tests/harness/dictation.ts";
+import { keepOutOfLogs } from "../../tests/harness/private-texts.ts";
+import { startTovrin, type TovrinRun } from "../../tests/harness/start-tovrin.ts";
+import type { ScriptedAnswer } from "../cloud/scripted.ts";
+import { type DevCloud, startDevCloud } from "../cloud/server.ts";
+import { speak } from "../cloud/spoken.ts";
+import type { Chance } from "./chance.ts";
+import { firstRequestId, type SpokenText, type StoredRequest, sentenceOf } from "./spoken-texts.ts";
+
+const HISTORY = ".config/Tovrin-Desktop-Dev/history-v7.sqlite";
+const START_TIMEOUT_MS = 40_000;
+const LISTEN_TIMEOUT_MS = 6000;
+const PAGE_TIMEOUT_MS = 3000;
+const SPOKEN_MS = [900, 2600] as const;
+const ANSWER_MS = [50, 2000] as const;
+const KEYSTROKE_MS = 30;
+const SOUND_FILE = /\.(wav|webm|ogg|opus|pcm)$/;
+
+type InTheMiddle = (text: SpokenText) => Promise<unknown>;
+
+/** A desktop, a service, and Tovrin on it, which may end and start again in the same home. */
+export interface DayRun {
+  readonly chance: Chance;
+  readonly cloud: DevCloud;
+  readonly desktop: Desktop;
+  readonly home: string;
+  readonly historyFile: string;
+  /** The one that runs now. */
+  readonly tovrin: TovrinRun;
+  /** What was said since the last look at it. */
+  readonly spoken: SpokenText[];
+  /** What the next answers are to be like. */
+  readonly moods: ScriptedAnswer[];
+  /** Told of each text, should it go wrong. */
+  story: string;
+  unheardCount: number;
+  inPage<Answer>(surface: RendererSurface, code: string): Promise<Answer>;
+  readStored(): StoredRequest[];
+  signInAgain(): Promise<void>;
+  strike(...keys: string[]): Promise<void>;
+  press(): Promise<void>;
+  release(): Promise<void>;
+  /** Speaks, perhaps while something happens; answers null when nobody listened. */
+  say(
+    begin: () => Promise<void>,
+    end: () => Promise<void>,
+    inTheMiddle?: InTheMiddle,
+  ): Promise<SpokenText | null>;
+  dictate(inTheMiddle?: InTheMiddle): Promise<SpokenText | null>;
+  /** Complains of what is left behind once `end` has ended Tovrin. */
+  endTovrin(end: () => unknown): Promise<void>;
+  startAgain(): Promise<void>;
+  stop(options: { keepsHome: boolean }): Promise<void>;
+}
+
+export async function startDayRun(
+  chance: Chance,
+  complain: (problem: string) => void,
+): Promise<DayRun> {
+  const home = mkdtempSync(join(tmpdir(), "tovrin-long-day-"));
+  const historyFile = join(home, HISTORY);
+  const cloud = await startDevCloud({ port: 0 });
+  const desktop = await startDesktop();
+  const microphone = join(desktop.folder, "microphone.wav");
+  writeFileSync(microphone, speak("the meeting starts at ten in the morning and ends at noon").wav);
+  cloud.script.copilotQuestions = Number.POSITIVE_INFINITY;
+  const numbers = new Map<string, number>();
+  const spoken: SpokenText[] = [];
+  const moods: ScriptedAnswer[] = [];
+  let tovrin = await start();
+  await signIn(tovrin);
+
+  async function start(): Promise<TovrinRun> {
+    const env = { ...desktop.env, TOVRIN_CLOUD_BASE_URL: cloud.baseUrl };
+    const run = startTovrin({ home, microphone, env });
+    await run.waitForLine('"stage":"hotkey-ready"', START_TIMEOUT_MS);
+    return run;
+  }
+
+  function numberOf(requestId: string): number {
+    const first = firstRequestId(requestId);
+    const number = numbers.get(first) ?? numbers.size + 1;
+    if (!numbers.has(first)) keepOutOfLogs(sentenceOf(number));
+    numbers.set(first, number);
+    return number;
+  }
+  cloud.script.answerTo = (requestId) => {
+    const sentence = sentenceOf(numberOf(requestId));
+    const isForPanel = spoken.some((text) => text.requestId === requestId && text.isForPanel);
+    return {
+      transcript: sentence,
+      content: sentence,
+      delivery: isForPanel ? "display" : "insert",
+      delayMs: chance.between(ANSWER_MS),
+      ...moods.shift(),
+    };
+  };
+
+  /** A page that was killed a moment ago may never answer. */
+  const inPage = <Answer>(surface: RendererSurface, code: string): Promise<Answer> =>
+    Promise.race([
+      tovrin.inPage<Answer>(surface, code),
+      delay(PAGE_TIMEOUT_MS).then(() => {
+        throw new Error(`The ${surface} page does not answer.`);
+      }),
+    ]);
+
+  async function untilListening(): Promise<SpokenText | null> {
+    const deadline = Date.now() + LISTEN_TIMEOUT_MS;
+    const code = "api.getEngineState().then((state) => state.voiceSession?.active ?? null)";
+    while (Date.now() < deadline) {
+      const active = await inPage<VoiceSessionView | null>("main", code).catch(() => null);
+      const requestId = active?.phase === "recording" ? active.requestId : "";
+      if (requestId && !spoken.some((text) => text.requestId === requestId)) {
+        const as = { isCanceled: false, isForPanel: false, isRetried: false };
+        spoken.push({ requestId, number: numberOf(requestId), story: run.story, ...as });
+        return spoken.at(-1) ?? null;
+      }
+      await delay(20);
+    }
+    return null;
+  }
+
+  const run: DayRun = {
+    ...{ chance, cloud, desktop, home, historyFile, spoken, moods, inPage },
+    get tovrin() {
+      return tovrin;
+    },
+    story: "",
+    unheardCount: 0,
+
+    readStored() {
+      const history = new DatabaseSync(historyFile, { readOnly: true, timeout: 3000 });
+      const columns = `request_id AS requestId, status, coalesce(audio_size_bytes, 0) AS audioSize,
+        coalesce(final_text, '') || coalesce(original_text, '') AS words,
+        coalesce(error_message, '') || coalesce(warning_message, '') AS reason`;
+      try {
+        const rows = history.prepare(`SELECT ${columns} FROM request_runs ORDER BY id`).all();
+        return rows as unknown as StoredRequest[];
+      } catch {
+        // Another program has locked it, which is one of the faults.
+        return [];
+      } finally {
+        history.close();
+      }
+    },
+
+    async signInAgain() {
+      const state = await tovrin.inPage<PublicAuthState>("main", "api.getAuthState()");
+      if (!state.isAuthenticated) await signIn(tovrin);
+    },
+
+    async strike(...keys) {
+      await desktop.keyDown(...keys);
+      await delay(KEYSTROKE_MS);
+      await desktop.keyUp(...keys.toReversed());
+    },
+    press: () => desktop.keyDown("ctrl", "super"),
+    release: () => desktop.keyUp("ctrl", "super"),
+    async say(begin, end, inTheMiddle) {
+      await begin();
+      const text = await untilListening();
+      if (text) await delay(chance.between(SPOKEN_MS));
+      else run.unheardCount += 1;
+      try {
+        if (text) await inTheMiddle?.(text);
+      } finally {
+        await end();
+      }
+      return text;
+    },
+    dictate: (inTheMiddle) => run.say(run.press, run.release, inTheMiddle),
+
+    async endTovrin(end) {
+      await end();
+      await tovrin.exited;
+      const wasKilled = tovrin.process.signalCode === "SIGKILL";
+      await tovrin.stop().catch(({ message }: Error) => {
+        // The browser and the clipboard belong to the stand-in for the shell, which was killed too.
+        const rest = wasKilled ? message.replaceAll(/\n\s*(xclip|\S*\/chrom\S*) .*/g, "") : message;
+        if (!rest.endsWith("behind:")) complain(rest);
+      });
+      // What was cut short is put into the history by the next start.
+      if (wasKilled) return;
+      const files = readdirSync(home, { recursive: true, encoding: "utf8" });
+      const sounds = files.filter((file) => SOUND_FILE.test(file));
+      if (sounds.length > 0) complain(`left sound behind: ${sounds.join(", ")}`);
+    },
+    async startAgain() {
+      tovrin = await start();
+    },
+
+    async stop({ keepsHome }) {
+      await tovrin.stop().catch(() => {});
+      await desktop.stop();
+      await cloud.stop();
+      if (!keepsHome) rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+  return run;
+}

@@ -1,0 +1,161 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { waitFor } from "../../tests/harness/start-shell.ts";
+import { commandOf, findTree, measureMemoryMb } from "../bench/process-tree.ts";
+import { createChance } from "./chance.ts";
+import { startDayRun } from "./day-run.ts";
+import { createFaults } from "./faults.ts";
+import {
+  type Ending,
+  findEnding,
+  isGoodEnding,
+  readNumbers,
+  readRest,
+  type SpokenText,
+} from "./spoken-texts.ts";
+import { type Act, listUses } from "./uses.ts";
+
+const STEPS = [3, 4, 5, 6, 7, 8];
+const SHARE_OF_FAULTS = 0.4;
+/** Of all dictations in a row. */
+const SHARE_INTERRUPTED = 0.2;
+const SETTLE_TIMEOUT_MS = 75_000;
+/** What is kept may be on its way all the same, after another try. */
+const LATE_TEXT_MS = 2500;
+const PLAIN_TIMEOUT_MS = 30_000;
+const LEFT_ON_CLIPBOARD = "[paste] Falling back to clipboard";
+
+type Counts = Record<string, number>;
+
+/** A working day in fast motion: rounds of mixed use, mixed with faults, each with a look at its texts. */
+export async function liveLongDay(seed: number, durationMs: number, log: (line: string) => void) {
+  const report = {
+    rounds: 0,
+    uses: {} as Counts,
+    faults: {} as Counts,
+    endings: {} as Counts,
+    /** Keys that found nobody who listened, right after a fault. */
+    unheard: 0,
+    memoryMb: [] as number[],
+    problems: [] as string[],
+  };
+  const complain = (problem: string) => {
+    report.problems.push(`round ${report.rounds}: ${problem}`);
+    log(`  PROBLEM ${problem}`);
+  };
+  const chance = createChance(seed);
+  const run = await startDayRun(chance, complain);
+  const { desktop, spoken } = run;
+  const { faults, heal } = createFaults(run);
+  const uses = listUses(async () => {
+    if (chance() < SHARE_INTERRUPTED) await perform(report.faults, faults);
+  });
+  /** Texts of earlier rounds that must not be written any more. */
+  const settled = new Set<number>();
+
+  const count = (counts: Counts, name: string) => {
+    counts[name] = (counts[name] ?? 0) + 1;
+  };
+
+  async function perform(counts: Counts, acts: readonly Act[]): Promise<void> {
+    const [name, , act] = chance.pick(acts.flatMap((one) => Array<Act>(one[1]).fill(one)));
+    count(counts, name);
+    run.story += `, ${name}`;
+    log(`  ${name}`);
+    try {
+      await act(run);
+    } catch (error) {
+      // A page that was just killed can't be told anything: the round's end shows what it cost.
+      log(`  (${name}: ${String(error).slice(0, 160)})`);
+    }
+  }
+
+  async function readEndings(): Promise<{ text: SpokenText; ending: Ending }[]> {
+    const written = readNumbers((await desktop.readText()).text);
+    const stored = run.readStored();
+    // The user is told so, when keys were held for long that no key listener had seen.
+    const isAnyOnClipboard = run.tovrin.lines.some((line) => line.includes(LEFT_ON_CLIPBOARD));
+    return spoken.map((text) => ({
+      text,
+      ending: findEnding(text, written, stored, isAnyOnClipboard),
+    }));
+  }
+
+  function checkWritten(text: string): void {
+    const rest = readRest(text);
+    if (rest) complain(`nobody said: ${JSON.stringify(rest)}`);
+    const written = readNumbers(text);
+    const late = written.filter((number) => settled.has(number));
+    if (late.length > 0) complain(`written once more, or though canceled: ${late}`);
+    const inTurn = spoken.filter(({ isRetried, number }) => !isRetried && written.includes(number));
+    const order = inTurn.map(({ number }) => number);
+    const found = written.filter((number) => order.includes(number));
+    if (`${order}` !== `${found}`) complain(`out of order: ${found}, spoken as ${order}`);
+  }
+
+  /** Ends all faults, and looks where each text has ended. */
+  async function settle(): Promise<void> {
+    await delay(Math.max(0, heal() - Date.now()));
+    const deadline = Date.now() + SETTLE_TIMEOUT_MS;
+    const isOver = async () => (await readEndings()).every(({ ending }) => isGoodEnding(ending));
+    while (!(await isOver()) && Date.now() < deadline) await delay(250);
+    await delay(LATE_TEXT_MS);
+    for (const { text, ending } of await readEndings()) {
+      count(report.endings, ending);
+      if (isGoodEnding(ending)) continue;
+      writeFileSync(join(run.home, `${text.requestId}.log`), run.tovrin.lines.join("\n"));
+      complain(`${ending}: ${text.requestId}, remark ${text.number}${text.story}`);
+    }
+    const { text } = await desktop.readText();
+    checkWritten(text);
+    for (const number of readNumbers(text)) settled.add(number);
+    for (const { isCanceled, number } of spoken) if (isCanceled) settled.add(number);
+    spoken.length = 0;
+    await desktop.clearText();
+  }
+
+  async function dictatePlainly(): Promise<void> {
+    run.story = ", plainly";
+    await run.signInAgain();
+    await run.inPage("copilot-panel", "api.copilotChatClosePanel()").catch(() => {});
+    // A page that was killed a moment ago may take some seconds to be back.
+    const text = (await run.dictate()) ?? (await run.dictate());
+    if (!text) return complain("a plain dictation was not heard");
+    const isWritten = async () =>
+      readNumbers((await desktop.readText()).text).includes(text.number);
+    await waitFor("the text", isWritten, PLAIN_TIMEOUT_MS).catch(() =>
+      complain(`a plain dictation was not written: ${text.requestId}`),
+    );
+  }
+
+  function checkMachine(): void {
+    const root = Number(run.tovrin.process.pid);
+    const encoders = findTree(root).filter((pid) => /^\S*ffmpeg /.test(commandOf(pid)));
+    if (encoders.length > 0) complain(`${encoders.length} FFmpeg still run`);
+    report.memoryMb.push(Math.round(measureMemoryMb(root)));
+  }
+
+  try {
+    const endsAtMs = Date.now() + durationMs;
+    while (Date.now() < endsAtMs) {
+      report.rounds += 1;
+      log(`round ${report.rounds}`);
+      run.story = "";
+      for (let left = chance.pick(STEPS); left > 0; left -= 1) {
+        if (chance() < SHARE_OF_FAULTS) await perform(report.faults, faults);
+        else await perform(report.uses, uses);
+      }
+      await settle();
+      await dictatePlainly();
+      await settle();
+      checkMachine();
+    }
+    await run.endTovrin(run.tovrin.shell.quit);
+  } finally {
+    heal();
+    await run.stop({ keepsHome: report.problems.length > 0 });
+    if (report.problems.length > 0) log(`The folder of this day stays: ${run.home}`);
+  }
+  return { ...report, unheard: run.unheardCount };
+}
