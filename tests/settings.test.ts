@@ -19,6 +19,7 @@ import { startTovrin, type TovrinRun } from "./harness/start-tovrin.ts";
 // The settings as people change them: in the window, with keys and pointer, and kept over a restart.
 
 const USER_DATA = ".config/Tovrin-Desktop-Dev";
+const DOWNLOAD_TIMEOUT_MS = 100_000;
 const FOR_GOOD_MS = 600_000;
 /** Two at once on a busy machine. */
 const START_TIMEOUT_MS = 60_000;
@@ -313,7 +314,10 @@ it("works without the cloud, once the model that was chosen is there", async () 
     async () => (await focusedId()) === DOWNLOAD_BUTTON.slice(1),
   );
   await window.click(DOWNLOAD_BUTTON);
-  await waitFor("the download", async () => (await window.saveBar()).includes("still downloading"));
+  const isDownloading = async () => (await window.saveBar()).includes("still downloading");
+  await waitFor("the download", isDownloading);
+  // Gigabytes are verified.
+  await waitFor("its end", async () => !(await isDownloading()), DOWNLOAD_TIMEOUT_MS);
   await window.save();
   expect(await savedModel()).toBe(multilingualLite);
 });
