@@ -66,6 +66,8 @@ async function finishLocalSpeech(recording: VoiceRecording): Promise<LiveSpeech>
     text = await localSpeech.stop();
   } catch (error) {
     failure = error;
+    // For the history: what stood on the screen is better than nothing.
+    text = localSpeech.text;
     if (!recording.signal.aborted) {
       recording.captureFailure ??= createRecognitionLoss(errorMessage(error), "stop_failed");
     }
