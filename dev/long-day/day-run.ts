@@ -44,6 +44,8 @@ export interface DayRun {
   story: string;
   unheardCount: number;
   inPage<Answer>(surface: RendererSurface, code: string): Promise<Answer>;
+  /** The request that is being spoken, or "". */
+  findListening(): Promise<string>;
   readStored(): StoredRequest[];
   signInAgain(): Promise<void>;
   strike(...keys: string[]): Promise<void>;
@@ -114,12 +116,16 @@ export async function startDayRun(
       }),
     ]);
 
+  async function findListening(): Promise<string> {
+    const code = "api.getEngineState().then((state) => state.voiceSession?.active ?? null)";
+    const active = await inPage<VoiceSessionView | null>("main", code).catch(() => null);
+    return active?.phase === "recording" ? active.requestId : "";
+  }
+
   async function untilListening(): Promise<SpokenText | null> {
     const deadline = Date.now() + LISTEN_TIMEOUT_MS;
-    const code = "api.getEngineState().then((state) => state.voiceSession?.active ?? null)";
     while (Date.now() < deadline) {
-      const active = await inPage<VoiceSessionView | null>("main", code).catch(() => null);
-      const requestId = active?.phase === "recording" ? active.requestId : "";
+      const requestId = await findListening();
       if (requestId && !spoken.some((text) => text.requestId === requestId)) {
         const as = { isCanceled: false, isForPanel: false, isRetried: false };
         spoken.push({ requestId, number: numberOf(requestId), story: run.story, ...as });
@@ -131,7 +137,7 @@ export async function startDayRun(
   }
 
   const run: DayRun = {
-    ...{ chance, cloud, desktop, home, historyFile, spoken, moods, inPage },
+    ...{ chance, cloud, desktop, home, historyFile, spoken, moods, inPage, findListening },
     get tovrin() {
       return tovrin;
     },

@@ -96,6 +96,8 @@ export async function liveLongDay(seed: number, durationMs: number, log: (line: 
 
   /** Ends all faults, and looks where each text has ended. */
   async function settle(): Promise<void> {
+    // Whoever was not heard at first, and spoke hands-free, may be heard by now.
+    if (await run.findListening()) await run.strike("ctrl", "super");
     await delay(Math.max(0, heal() - Date.now()));
     const deadline = Date.now() + SETTLE_TIMEOUT_MS;
     const isOver = async () => (await readEndings()).every(({ ending }) => isGoodEnding(ending));

@@ -27,16 +27,21 @@ async function slip({ chance, press, release }: DayRun): Promise<void> {
   await release();
 }
 
+/** When nobody has listened, the keys would begin a request in place of ending one. */
+const endHandsFree = async (run: DayRun) => {
+  if (await run.findListening()) await run.strike("ctrl", "super");
+};
+
 const speakHandsFree = (run: DayRun) =>
   run.say(
     () => run.strike("ctrl", "super", "space"),
-    () => run.strike("ctrl", "super"),
+    () => endHandsFree(run),
   );
 
 const ask = (run: DayRun) =>
   run.say(
     () => run.strike("ctrl", "super", "c"),
-    () => run.strike("ctrl", "super"),
+    () => endHandsFree(run),
     async (text) => {
       text.isForPanel = run.chance() < 0.3;
     },
