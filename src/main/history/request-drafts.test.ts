@@ -73,10 +73,13 @@ it("leaves nothing of a request that was saved or thrown away", () => {
 it("keeps the words of a request that is still being written while the next one is spoken", () => {
   show("first", "one");
   show("first", "one", "processing");
+  // The next press, before it has an id of its own.
+  show("first", "one", "starting");
   show("second", "two");
+  show("third", "three");
   vi.advanceTimersByTime(60_000);
   expect(startAgain().turnIntoEntries()).toBe(true);
-  expect(readEntries().toSorted()).toEqual(["one", "two"]);
+  expect(readEntries().toSorted()).toEqual(["one", "three", "two"]);
 });
 
 it("forgets what was canceled while it was written once Tovrin quits with all the rest saved", () => {

@@ -65,8 +65,13 @@ export function createRequestDrafts(ctx: Pick<IpcHandlerContext, "getHistoryStor
     /** To be told of every state that the engine shows. */
     follow({ phase, overlay }: Pick<OverlaySession, "phase" | "overlay">): void {
       const { request, liveTranscriptPreview: words = "" } = overlay ?? {};
-      if (draft && draft.requestId !== request?.id) endDraft();
-      isBeingWritten = phase === "processing";
+      if (draft && draft.requestId !== request?.id) {
+        // The pill shows the next sentence before it can tell that this one is being written.
+        isBeingWritten ||= Boolean(request);
+        endDraft();
+        isBeingWritten = false;
+      }
+      isBeingWritten ||= phase === "processing";
       if (!request || (draft && words === draft.originalText)) return;
       const delayMs = draft ? WRITE_EVERY_MS : FIRST_WRITE_MS;
       draft = buildHistoryEntryPayload({
