@@ -27,8 +27,6 @@ export const running: {
   appUpdater?: AppUpdater;
   history?: OpenedHistory;
   engineHost?: EngineHost;
-  /** What is not in the history by now was thrown away while it was spoken or written. */
-  hasKeptRecordings?: boolean;
   /** The computer shuts down: nobody has time for a question. */
   isSessionEnding?: boolean;
 } = {};
@@ -59,7 +57,13 @@ async function mayLoseSettings(): Promise<boolean> {
 
 export async function keepRecordings(): Promise<void> {
   const kept = await atMost(KEEP_TIMEOUT_MS, running.engineHost?.invoke("keepRecordings"));
-  running.hasKeptRecordings = kept?.ok === true;
+  if (!kept?.ok) return;
+  try {
+    // What is left was thrown away while it was spoken or written.
+    running.history?.store?.discardUnfinishedRequests();
+  } catch (error) {
+    console.warn("[quit] canceled requests:", errorMessage(error));
+  }
 }
 
 /** While the pages still live. Answers whether Tovrin may go. */
@@ -82,10 +86,6 @@ export function shutDownController(): void {
     ["system audio", stopNativeSystemAudio],
     ["text writer", stopNativeTextWriter],
     ["local cleanup", stopLocalCleanupService],
-    [
-      "canceled requests",
-      () => running.hasKeptRecordings && running.history?.store?.discardUnfinishedRequests(),
-    ],
     ["history", () => running.history?.close()],
   ];
   for (const [name, run] of steps) {
