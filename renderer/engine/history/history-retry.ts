@@ -1,10 +1,11 @@
 import type { HistoryRetryResult } from "../../../src/shared/engine/engine-commands.ts";
 import { buildHistoryEntryPayload } from "../../../src/shared/history/history-entry-payload.ts";
 import type { HistoryEntryDetail } from "../../../src/shared/history/history-records.ts";
+import { staysOnThisComputer } from "../../../src/shared/history/stays-on-this-computer.ts";
 import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
 import { parseJsonSafe } from "../../../src/shared/parse-json-safe.ts";
 import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
-import { fieldsOf, isRecord } from "../../../src/shared/value-kinds.ts";
+import { isRecord } from "../../../src/shared/value-kinds.ts";
 import { refreshAccountAfterCloudSuccess } from "../cloud/account-refresh.ts";
 import { createEmptySelectedTextCapture } from "../copilot/selected-text.ts";
 import {
@@ -18,7 +19,6 @@ import {
   openCopilotResultPanel,
 } from "../recording/text-output.ts";
 import { createRequestId } from "../session/request-id.ts";
-import { getTranscriptionRoutingMode } from "../state/routing.ts";
 
 const MAX_SOURCE_ID_LENGTH = 70;
 const MAX_FRESH_ID_LENGTH = 50;
@@ -46,7 +46,7 @@ export function createHistoryRetryProcessor({
     if (!audioBytes?.length) {
       throw new Error("Retry is unavailable: audio is missing from this history entry.");
     }
-    if (isToStayOnThisComputer(item)) {
+    if (staysOnThisComputer(item)) {
       throw new Error("Another try runs in the cloud, and this was heard on this computer only.");
     }
 
@@ -137,13 +137,6 @@ export function bytesToDataUrl(
     binary += String.fromCharCode(...bytes.subarray(start, start + BASE64_BLOCK_BYTES));
   }
   return `data:${mimeType};base64,${btoa(binary)}`;
-}
-
-function isToStayOnThisComputer({ mode, windowInfoJson }: HistoryEntryDetail): boolean {
-  const { executionMode } = fieldsOf(parseJsonSafe(windowInfoJson));
-  return (
-    executionMode === "local" && mode !== "copilot" && getTranscriptionRoutingMode() === "local"
-  );
 }
 
 /** A request that brought no text at all has failed, even where the pipeline only warns. */

@@ -5,6 +5,7 @@ import {
   type VoiceSessionDescriptor,
   type VoiceSessionView,
 } from "../../../src/shared/engine/session-model.ts";
+import { getTranscriptionRoutingMode } from "../../../src/shared/engine/transcription-routing.ts";
 import type {
   VoiceExecutionTask,
   VoiceSessionTask,
@@ -25,7 +26,6 @@ import {
   switchActiveVoiceSessionTask,
   updateVoiceSession,
 } from "../session/session-store.ts";
-import { getTranscriptionRoutingMode } from "../state/routing.ts";
 import { type EngineRuntimeState, state } from "../state/runtime-state.ts";
 import { getExecutionTaskForVoiceTask, isCopilotTask } from "../state/task.ts";
 import type { VoiceRecording } from "../state/voice-recording.ts";

@@ -1,8 +1,8 @@
+import { getTranscriptionRoutingMode } from "../../../src/shared/engine/transcription-routing.ts";
 import {
   isReadyVoiceStartPlan,
   type VoiceStartPlan,
 } from "../../../src/shared/voice-capability/voice-start.ts";
-import { getTranscriptionRoutingMode } from "./routing.ts";
 import { state } from "./runtime-state.ts";
 
 const NO_CLOUD_REASON =

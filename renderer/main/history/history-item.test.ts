@@ -1,6 +1,25 @@
 import { expect, it } from "vitest";
+import { signedOutAuthState } from "../../../src/shared/cloud/account.ts";
+import { setRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
 import type { HistoryListItem } from "../../../src/shared/history/history-records.ts";
-import { getHistoryItemPreview } from "./history-item.ts";
+import { DEFAULT_CONFIG } from "../../../src/shared/settings/config-defaults.ts";
+import { getHistoryItemCapabilities, getHistoryItemPreview } from "./history-item.ts";
+
+it.each([
+  { heard: "local", wanted: "local", canRetryFromAudio: false },
+  { heard: "local", wanted: "cloud", canRetryFromAudio: true },
+  { heard: "cloud", wanted: "local", canRetryFromAudio: true },
+] as const)("offers another try, which the cloud makes, where it may", (row) => {
+  const { heard, wanted, canRetryFromAudio } = row;
+  const account = signedOutAuthState();
+  const entitlements = { ...account.entitlements, cloudAccess: true };
+  setRuntimeField("authState", { ...account, entitlements });
+  const routing = { ...DEFAULT_CONFIG.routing, transcription: { mode: wanted } };
+  setRuntimeField("config", { ...DEFAULT_CONFIG, routing });
+  const windowInfoJson = JSON.stringify({ executionMode: heard });
+  const entry = { mode: "dictation", hasAudio: true, windowInfoJson } as const;
+  expect(getHistoryItemCapabilities(entry)).toMatchObject({ canRetryFromAudio });
+});
 
 const item = (mode: HistoryListItem["mode"], finalText: string, errorMessage = "") => ({
   mode,

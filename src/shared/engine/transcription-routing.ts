@@ -1,8 +1,5 @@
-import {
-  type RuntimeAdapterStore,
-  runtimeState,
-} from "../../../src/shared/engine/runtime-adapter.ts";
-import type { ProcessingRoute } from "../../../src/shared/settings/app-config.ts";
+import type { ProcessingRoute } from "../settings/app-config.ts";
+import { type RuntimeAdapterStore, runtimeState } from "./runtime-adapter.ts";
 
 /** Where the settings of this moment want speech to be understood. A recording has its own route. */
 export function getTranscriptionRoutingMode({
