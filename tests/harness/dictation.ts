@@ -34,6 +34,8 @@ export async function signIn(tovrin: TovrinRun, name = "Ann Example"): Promise<v
     `localStorage.setItem("tovrin.signedInOnboarding.status", "completed")`,
   );
   const signedIn = tovrin.inPage<{ success: boolean; error?: string }>("main", "api.authSignIn()");
+  // Should the sign-in page fail, that is the error to tell.
+  signedIn.catch(() => {});
   const address = await waitFor(
     "the sign-in page to be opened",
     async () => (await tovrin.shell.openedAddresses())[opened],
