@@ -49,6 +49,7 @@ async function openOverlay(settings: object = { idleQuickLineEnabled: false }) {
   } as never);
   manager.applyOverlayConfig(normalizeOverlayConfig(settings), "");
   manager.createOverlayWindow();
+  await vi.advanceTimersByTimeAsync(0);
   reportPageReady("overlay");
   await vi.advanceTimersByTimeAsync(0);
   const overlay = windows.overlay as unknown as InstanceType<typeof shell.BrowserWindow>;
@@ -286,6 +287,19 @@ describe("the overlay window", () => {
     expect(shown()).toMatchObject({ overlay: { toast: { title: "One minute left" } } });
     await vi.advanceTimersByTimeAsync(2000);
     expect(shown()).toMatchObject({ mode: "meeting", overlay: { meetingTimerText: "59:01" } });
+  });
+
+  it("counts no time before a toast can be seen, as at a slow start", async () => {
+    const { shown, showOverlayToast } = await openOverlay();
+    const { reportPageLoading, reportPageReady } = await import("../surfaces/page-presence.ts");
+    reportPageLoading("overlay", "loading");
+    showOverlayToast({ title: "Recording interrupted", durationMs: 1200 });
+    await vi.advanceTimersByTimeAsync(700);
+    reportPageReady("overlay");
+    await vi.advanceTimersByTimeAsync(1100);
+    expect(shown().phase).toBe("toast");
+    await vi.advanceTimersByTimeAsync(200);
+    expect(shown().phase).toBe("hidden");
   });
 
   it("counts no time with the pointer on a toast, whatever its page sees of it", async () => {

@@ -35,6 +35,7 @@ import {
   OVERLAY_PREVIEW_USES_OPACITY_GATE,
   setOverlayPreviewMousePassthrough,
 } from "./preview/overlay-preview.ts";
+import { setOverlayToastHover } from "./toasts/overlay-toasts.ts";
 import { getOverlayWindowSnapshot, logOverlayDiagnostic } from "./window-diagnostics.ts";
 
 /** A card that floats above everything. Its page must run, and paint, also while it is hidden. */
@@ -89,6 +90,11 @@ export function createOverlayWindow(): void {
   window.on("show", reassertOverlayIfActive);
   window.on("restore", reassertOverlayIfActive);
   window.on("closed", forgetOverlayWindow);
+  // A toast that came before counts its time from now.
+  window.on(
+    "closed",
+    onPageReady("overlay", () => setOverlayToastHover(false)),
+  );
 
   startOverlayPositionTracker();
   refreshOverlayState();

@@ -2,6 +2,7 @@ import type {
   OverlayToastRequest,
   OverlayToastResult,
 } from "../../../shared/overlay/overlay-toast.ts";
+import { isPageReady } from "../../surfaces/page-presence.ts";
 import { refreshOverlayState } from "../overlay-draw.ts";
 import { holdsToastsBack, overlayState } from "../overlay-state.ts";
 import { normalizeOverlayToastPayload } from "./overlay-toast-payload.ts";
@@ -16,6 +17,8 @@ export function clearOverlayToastTimer(): void {
 
 export function scheduleOverlayToastDismissTimer(): void {
   clearOverlayToastTimer();
+  // At a slow start the page comes late, and nobody has read the toast by then.
+  if (!isPageReady("overlay")) overlayState.toasts = runtime.pauseOverlayToast(overlayState.toasts);
   if (!overlayState.toasts.active || overlayState.toasts.paused) return;
   const remainingMs = runtime.getOverlayToastRemainingMs(overlayState.toasts);
   if (remainingMs <= 0) dismissOverlayToast();
@@ -48,7 +51,7 @@ export function dismissOverlayToast(): void {
   if (toast) showOverlayToast(toast);
 }
 
-/** The countdown stands still while the pointer is on the toast. */
+/** The countdown stands still while the pointer is on the toast, and until its page is there. */
 export function setOverlayToastHover(hovered: boolean): boolean {
   const before = overlayState.toasts;
   const after = hovered ? runtime.pauseOverlayToast(before) : runtime.resumeOverlayToast(before);
