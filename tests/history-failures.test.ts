@@ -117,9 +117,10 @@ it("finds the words of a dictation again after its page or all of Tovrin was kil
   await speakUntilItIsRead();
   run.tovrin.process.kill("SIGKILL");
   await run.tovrin.exited;
-  await run.stop().catch(() => {});
+  await run.tovrin.stop().catch(() => {});
 
-  next = startTovrin({ home });
+  // Without a display, its missing hotkeys would be told first.
+  next = startTovrin({ home, env: run.desktop.env });
   await waitFor("the words", () => readWords().length === 2);
   for (const words of readWords()) expect(words).toMatch(/ten in the/i);
   for (const { audioSize } of readStored(home)) expect(audioSize).toBeGreaterThan(50_000);
@@ -128,5 +129,6 @@ it("finds the words of a dictation again after its page or all of Tovrin was kil
   const lookAtOverlay = () => next?.inPage<boolean>("overlay", isTold).catch(() => false);
   await waitFor("word of it", lookAtOverlay);
   await next.stop();
+  await run.stop().catch(() => {});
   rmSync(home, { recursive: true });
 });

@@ -48,8 +48,12 @@ async function speakHolding(count: number): Promise<void> {
 
 const withoutSpaces = (text: string) => text.replaceAll(/\s/g, "");
 
-async function expectInOrder(texts: readonly string[]): Promise<void> {
-  const { desktop, tovrin } = run;
+const readHistory = async () =>
+  (await run.tovrin.inPage<{ items: HistoryListItem[] }>("main", "api.listHistory({})")).items;
+
+/** `known`: how many entries the history had before. */
+async function expectInOrder(texts: readonly string[], known: number): Promise<void> {
+  const { desktop } = run;
   const wanted = withoutSpaces(texts.join(""));
   let text = "";
   await waitFor(
@@ -60,12 +64,11 @@ async function expectInOrder(texts: readonly string[]): Promise<void> {
     },
   );
   expect(withoutSpaces(text)).toBe(wanted);
-  const newest = await waitFor("the history", async () => {
-    const list = await tovrin.inPage<{ items: HistoryListItem[] }>("main", "api.listHistory({})");
-    const written = list.items.slice(0, texts.length).map(({ finalText }) => finalText?.trim());
-    return written.includes(texts.at(-1)) && written.includes(texts[0]) && written;
+  const entries = await waitFor("the history", async () => {
+    const items = await readHistory();
+    return items.length >= known + texts.length && items.slice(0, texts.length);
   });
-  expect(newest.reverse()).toEqual(texts);
+  expect(entries.map(({ finalText }) => finalText?.trim()).reverse()).toEqual(texts);
 }
 
 it.each(["realtime", "batch"] as const)(
@@ -74,6 +77,7 @@ it.each(["realtime", "batch"] as const)(
     await useTransport(run, transport);
     await run.desktop.clearText();
     await run.tovrin.inPage("main", WATCH_SESSIONS);
+    const known = (await readHistory()).length;
     for (const [index, sentence] of SENTENCES.entries()) {
       const delayMs = ANSWERS_MS[index] ?? 0;
       run.cloud.script.answerNext({ transcript: sentence, content: sentence, delayMs });
@@ -82,7 +86,7 @@ it.each(["realtime", "batch"] as const)(
       await speakHolding(index + 1);
       await delay(pauseMs);
     }
-    await expectInOrder(SENTENCES);
+    await expectInOrder(SENTENCES, known);
   },
 );
 
@@ -91,6 +95,7 @@ it("asks a question between two dictations, and a slip of the key changes nothin
   await useTransport(run, "realtime");
   await desktop.clearText();
   await tovrin.inPage("main", WATCH_SESSIONS);
+  const known = (await readHistory()).length;
   const [before = "", answer = "", after = ""] = SENTENCES;
   cloud.script.answerNext({ transcript: before, content: before, delayMs: 3000 });
   cloud.script.answerNext({ transcript: "who has it", content: answer, delivery: "insert" });
@@ -108,5 +113,5 @@ it("asks a question between two dictations, and a slip of the key changes nothin
   await release();
   await delay(400);
   await speakHolding(3);
-  await expectInOrder([before, answer, after]);
+  await expectInOrder([before, answer, after], known);
 });
