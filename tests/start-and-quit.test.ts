@@ -233,10 +233,12 @@ it("runs on without its history, and quits while the service keeps it waiting", 
   rmSync(home, { recursive: true });
 });
 
-/** Its page may only just begin to load. */
+/** Its page may only just begin to load, or be loaded again by a busy machine. */
 const waitForOverlay = (run: TovrinRun, words: string) =>
   waitFor(`"${words}" on the overlay`, () =>
-    run.inPage<boolean>("overlay", `Boolean(document.body?.innerText.includes("${words}"))`),
+    run
+      .inPage<boolean>("overlay", `Boolean(document.body?.innerText.includes("${words}"))`)
+      .catch(() => false),
   );
 
 it("says why no hotkey works in a Wayland session", async () => {
