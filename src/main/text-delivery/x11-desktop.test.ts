@@ -158,10 +158,10 @@ describe.skipIf(!hasDisplayServer)("on an X11 desktop", () => {
       const pasting = pasteText(text);
       await delay(index * 2);
       keys.stdin.write("keydown --delay 0 ctrl\nkeydown --delay 0 super\n");
-      await delay(100);
+      // Too long for the first half of a double tap, however late a busy machine tells of it.
+      await delay(700);
       keys.stdin.write("keyup --delay 0 super\nkeyup --delay 0 ctrl\n");
-      // Longer than a double tap.
-      await Promise.all([pasting, delay(400)]);
+      await pasting;
     }
     await vi.waitFor(() => expect(readFileSync(received, "utf8")).toBe(texts.join("")));
     const gestures = presses.map(({ payload }) => payload.gesture);
