@@ -56,6 +56,8 @@ it("lets a toast wait for a pointer that rests where it appears", async () => {
 
 it("keeps the mode switcher under the pointer that has clicked the mini bar", async () => {
   await seePill("idle");
+  // A press sooner than this may still be meant for the toast before.
+  await delay(600);
   const { id } = await overlay();
   await run.tovrin.shell.hover(id, ".overlay-pill");
   await waitFor("the open mini bar", () =>
