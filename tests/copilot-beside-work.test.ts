@@ -47,7 +47,8 @@ it("takes words and a picture of the window beside it, and types the answer ther
   await new Promise((resolve) => setTimeout(resolve, 3500));
   await press("Stop recording");
   const question = await waitFor("the spoken question", async () => (await inputText()) || false);
-  expect(question).toContain("meeting");
+  // The recogniser of the tests is not sure of the first words.
+  expect(question).toContain("starts at ten");
   await press("Send message");
   await press("Type");
   const { context } = run.cloud.received.texts.at(-1)?.input ?? {};
