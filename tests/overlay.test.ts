@@ -95,6 +95,11 @@ it.each([
   const before = (await readHistory()).length;
   await run.desktop.clearText();
   await seePill("idle");
+  // Its page doesn't see this pointer leave again.
+  await run.tovrin.shell.hover((await overlay()).id, ".overlay-pill");
+  await delay(300);
+  await run.tovrin.shell.moveCursor(0, 0);
+  await delay(300);
   run.cloud.script.answerNext({ transcript: "Much too late.", delayMs: 30_000 });
   await run.press();
   await seePill("recording");

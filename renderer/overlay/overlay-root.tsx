@@ -60,6 +60,8 @@ export function OverlayRoot({ page }: { page: OverlayPage }) {
         data-resizing={resizing}
         data-dragging={dragging}
         onPointerEnter={page.handlePillEnter}
+        // It may have left unseen, while the window let clicks through, and then enters nothing.
+        onPointerMove={page.handlePillEnter}
         onPointerLeave={page.handlePillLeave}
         onPointerDownCapture={gestures.handlePointerDown}
         onPointerMoveCapture={gestures.handlePointerMove}
