@@ -233,5 +233,7 @@ it("draws on while a long answer streams in, and keeps its start in sight", asyn
   const longest = Math.round(Math.max(...pauses));
   console.info(`${pauses.length} frames, the longest pause between two of them ${longest} ms`);
   // A machine that does much else may draw a frame late; the page itself must not hold them up.
-  expect(longTasks.length, `tasks of ${longTasks.map(Math.round)} ms`).toBeLessThan(5);
+  const sum = (times: number[]) => times.reduce((total, time) => total + time, 0);
+  const busyShare = sum(longTasks) / sum(pauses);
+  expect(busyShare, `tasks of ${longTasks.map(Math.round)} ms`).toBeLessThan(0.15);
 });
