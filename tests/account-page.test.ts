@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { signedOutAuthState } from "../src/shared/cloud/account.ts";
 import { DEFAULT_CONFIG } from "../src/shared/settings/config-defaults.ts";
-import { createMainPageStage } from "./scripted-main-page.ts";
+import { answerRequest, createMainPageStage } from "./scripted-main-page.ts";
 
 const SIGNED_IN = { ...signedOutAuthState(), isAuthenticated: true, displayName: "Ada" };
 const ANSWERS = {
@@ -23,10 +23,7 @@ it("says that a sign-in was cancelled, and nothing of other attempts once one su
   const page = await stage.open({ answers: ANSWERS });
   const signIn = page.getByRole("button", { name: "Sign in" });
   const answer = (attempt: number, result: object) =>
-    page.evaluate(([index, value]) => script.waiting.authSignIn?.[index]?.(value), [
-      attempt,
-      result,
-    ] as const);
+    answerRequest(page, "authSignIn", attempt, result);
 
   await signIn.click();
   await answer(0, { success: false, error: "Sign-in was cancelled." });

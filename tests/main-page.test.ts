@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { IDLE_DICTATION } from "../renderer/main/state/dictation-snapshot-store.ts";
 import { signedOutAuthState } from "../src/shared/cloud/account.ts";
 import { DEFAULT_CONFIG } from "../src/shared/settings/config-defaults.ts";
-import { createMainPageStage } from "./scripted-main-page.ts";
+import { answerRequest, createMainPageStage } from "./scripted-main-page.ts";
 
 const SIGNED_IN = { ...signedOutAuthState(), isAuthenticated: true, displayName: "Ada" };
 
@@ -57,10 +57,7 @@ it("tells why a sign-in failed, and ignores an older attempt once a newer one ru
   const page = await stage.open({ answers: { ...ANSWERS, getAuthState: signedOutAuthState() } });
   const signIn = page.getByRole("button", { name: "Sign in" });
   const answer = (attempt: number, result: object) =>
-    page.evaluate(([index, value]) => script.waiting.authSignIn?.[index]?.(value), [
-      attempt,
-      result,
-    ] as const);
+    answerRequest(page, "authSignIn", attempt, result);
 
   await signIn.click();
   await answer(0, { success: false, error: "fetch failed" });

@@ -1,5 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { createChance } from "../dev/long-day/chance.ts";
 import type { MeetingListResult } from "../src/shared/history/history-records.ts";
 import type { MeetingSource } from "../src/shared/meetings/cloud-meeting.ts";
 import { signIn } from "./harness/dictation.ts";
@@ -22,14 +23,6 @@ beforeAll(async () => {
 afterAll(() => run?.stop());
 
 /** The same numbers in each run, so that a failure can be seen again. */
-function createChance(seed: number): () => number {
-  let state = seed;
-  return () => {
-    state = (state * 48_271) % 2_147_483_647;
-    return state / 2_147_483_647;
-  };
-}
-
 const chance = createChance(20_261_225);
 const spoken: string[] = [];
 
@@ -51,7 +44,7 @@ function speak(side: MeetingSource, isFinal: boolean): boolean {
 
 async function talkForTenMinutes(): Promise<void> {
   for (let count = 0; count < SENTENCES_IN_TEN_MINUTES; count += 1) {
-    const side = SIDES[Math.floor(chance() * 2)] ?? "mic";
+    const side = chance.pick(SIDES);
     const isCutShort = chance() < 0.15;
     const isHeard = speak(side, !isCutShort);
     await delay(BETWEEN_SENTENCES_MS);

@@ -60,6 +60,14 @@ function installScriptedBridge({
   });
 }
 
+/** Settles one of the requests that wait, counted from 0. */
+export const answerRequest = (page: Page, member: string, index: number, answer: unknown) =>
+  page.evaluate(([name, at, value]) => script.waiting[name]?.[at]?.(value), [
+    member,
+    index,
+    answer,
+  ] as const);
+
 export interface OpenOptions {
   answers: Record<string, unknown>;
   platform?: string;

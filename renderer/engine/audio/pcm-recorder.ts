@@ -5,7 +5,7 @@ import {
   REALTIME_PCM_SAMPLE_RATES,
   type RealtimePcmSampleRate,
 } from "../../../src/shared/audio/pcm-wav.ts";
-import { awaitWithTimeout } from "../await-with-timeout.ts";
+import { awaitWithTimeout } from "../../../src/shared/await-with-timeout.ts";
 import { keepGraphRunning } from "./keep-graph-running.ts";
 import { REALTIME_PCM_WORKLET_SOURCE, WORKLET_PROCESSOR_NAME } from "./pcm-worklet-source.ts";
 

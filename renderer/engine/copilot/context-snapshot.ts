@@ -1,3 +1,4 @@
+import { awaitWithTimeout } from "../../../src/shared/await-with-timeout.ts";
 import type { V2Context } from "../../../src/shared/cloud/protocol.ts";
 import { buildV2Context } from "../../../src/shared/copilot/cloud-context.ts";
 import type {
@@ -11,7 +12,6 @@ import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
 import type { SelectedTextCapture } from "../../../src/shared/native/selected-text-capture.ts";
-import { awaitWithTimeout } from "../await-with-timeout.ts";
 import {
   findWindowSource,
   photographSource,

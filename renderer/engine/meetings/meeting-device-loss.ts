@@ -1,4 +1,4 @@
-import { awaitWithTimeout } from "../await-with-timeout.ts";
+import { awaitWithTimeout } from "../../../src/shared/await-with-timeout.ts";
 import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
 import {
   acquireMeetingMicStream,

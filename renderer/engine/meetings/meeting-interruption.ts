@@ -1,5 +1,5 @@
+import { awaitWithTimeout } from "../../../src/shared/await-with-timeout.ts";
 import { subscribeRuntimeState } from "../../../src/shared/engine/runtime-adapter.ts";
-import { awaitWithTimeout } from "../await-with-timeout.ts";
 import { showRuntimeToast } from "../pill/toasts.ts";
 import { state } from "../state/runtime-state.ts";
 import { releaseMeetingDevices, stopMeetingCapture } from "./meeting-devices.ts";

@@ -1,8 +1,8 @@
 import { encodePcmChunksToWavBytes } from "../../../src/shared/audio/pcm-wav.ts";
+import { awaitWithTimeout } from "../../../src/shared/await-with-timeout.ts";
 import { sanitizeDiagnosticText } from "../../../src/shared/errors/diagnostic-text.ts";
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
-import { awaitWithTimeout } from "../await-with-timeout.ts";
 import { playSound } from "../pill/cues.ts";
 import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
 import { END_SOUND_SRC, state } from "../state/runtime-state.ts";

@@ -1,3 +1,4 @@
+import { awaitWithTimeout } from "../../../src/shared/await-with-timeout.ts";
 import type {
   ExecutionFallback,
   ExecutionSession,
@@ -7,7 +8,6 @@ import { CloudStreamError } from "../../../src/shared/cloud/v2-stream-reader.ts"
 import { getUserFacingError } from "../../../src/shared/errors/user-facing-error.ts";
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
-import { awaitWithTimeout } from "../await-with-timeout.ts";
 import { type CloudCapture, createCloudCapture } from "../cloud/cloud-capture.ts";
 import { buildDictationV2Context } from "../cloud/cloud-dictation.ts";
 import {

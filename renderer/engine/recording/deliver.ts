@@ -1,8 +1,8 @@
+import { awaitWithTimeout } from "../../../src/shared/await-with-timeout.ts";
 import { explainCurableCause } from "../../../src/shared/errors/user-facing-error.ts";
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
 import { setLiveTrace } from "../../../src/shared/history/live-trace.ts";
 import type { LiveTraceRun } from "../../../src/shared/history/trace-timeline.ts";
-import { awaitWithTimeout } from "../await-with-timeout.ts";
 import {
   maybeShowAccountLimitToast,
   refreshAccountAfterCloudSuccess,

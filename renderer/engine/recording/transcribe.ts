@@ -1,9 +1,9 @@
+import { awaitWithTimeout } from "../../../src/shared/await-with-timeout.ts";
 import { CloudStreamError } from "../../../src/shared/cloud/v2-stream-reader.ts";
 import type { VoiceExecutionTask } from "../../../src/shared/engine/voice-types.ts";
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import { getUserFacingError } from "../../../src/shared/errors/user-facing-error.ts";
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
-import { awaitWithTimeout } from "../await-with-timeout.ts";
 import { maybeShowAccountLimitToast } from "../cloud/account-refresh.ts";
 import { type Transcript, transcribeAudio } from "../cloud/transcribe-audio.ts";
 import { buildPanelInitialScreenshots } from "../copilot/panel-screenshots.ts";

@@ -1,8 +1,11 @@
 import { desktopCapturer } from "electron";
 import { isOwnAppSource } from "../../shared/copilot/window-identity.ts";
 import type { RendererSurface } from "../../shared/ipc/surface-pages.ts";
-import type { ActiveWindowInfo } from "../../shared/native/active-window-info.ts";
-import { EMPTY_ACTIVE_WINDOW, getActiveWindowInfo } from "../native/active-window.ts";
+import {
+  type ActiveWindowInfo,
+  EMPTY_ACTIVE_WINDOW,
+} from "../../shared/native/active-window-info.ts";
+import { getActiveWindowInfo } from "../native/active-window.ts";
 import { getNativeWindowHwndString } from "../surfaces/native-window-handle.ts";
 import { getLiveWindow } from "../surfaces/window-state.ts";
 

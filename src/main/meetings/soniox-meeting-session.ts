@@ -1,4 +1,5 @@
 import { WebSocket } from "ws";
+import { awaitWithTimeout } from "../../shared/await-with-timeout.ts";
 import type {
   MeetingAction,
   MeetingActions,
@@ -186,7 +187,7 @@ export class SonioxMeetingSession {
       console.warn("The end of a cloud meeting was not accepted:", errorMessage(error));
       return { billedSeconds: null };
     });
-    const answer = await Promise.race([finished, wait(BILL_WAIT_MS)]);
+    const answer = await awaitWithTimeout(finished, BILL_WAIT_MS, null);
     return {
       utterances: [...this.#finalUtterances],
       diagnostics: {

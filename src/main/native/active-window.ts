@@ -1,6 +1,10 @@
 import { screen } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
-import type { ActiveWindowInfo, WindowRectangle } from "../../shared/native/active-window-info.ts";
+import {
+  type ActiveWindowInfo,
+  EMPTY_ACTIVE_WINDOW,
+  type WindowRectangle,
+} from "../../shared/native/active-window-info.ts";
 import { trimmed } from "../../shared/trimmed.ts";
 import { isFiniteNumber, isRecord } from "../../shared/value-kinds.ts";
 import { decodeBase64Utf8, execNativeContextReaderJson } from "./native-context-reader.ts";
@@ -8,17 +12,6 @@ import { decodeBase64Utf8, execNativeContextReaderJson } from "./native-context-
 const ACTIVE_WINDOW_CACHE_MS = 200;
 const ACTIVE_WINDOW_FAILURE_LOG_INTERVAL_MS = 30_000;
 const ACTIVE_WINDOW_TIMEOUT_MS = 2000;
-
-export const EMPTY_ACTIVE_WINDOW: Readonly<ActiveWindowInfo> = Object.freeze({
-  title: "",
-  processName: "",
-  pid: null,
-  hwnd: null,
-  activeElement: null,
-  bounds: null,
-  clientBounds: null,
-  displayId: "",
-});
 
 let cached: { info: ActiveWindowInfo; expiresAtMs: number } | null = null;
 let readInFlight: Promise<ActiveWindowInfo> | null = null;

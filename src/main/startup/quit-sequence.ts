@@ -1,4 +1,5 @@
 import { dialog, globalShortcut } from "electron";
+import { awaitWithTimeout } from "../../shared/await-with-timeout.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { AppUpdater } from "../cloud/app-updater.ts";
 import type { OpenedHistory } from "../history/open-history.ts";
@@ -31,16 +32,10 @@ export const running: {
   isSessionEnding?: boolean;
 } = {};
 
-async function atMost<Answer>(limitMs: number, answer: Promise<Answer> | undefined) {
-  const limit = Promise.withResolvers<undefined>();
-  const timer = setTimeout(limit.resolve, limitMs);
-  return Promise.race([answer, limit.promise]).finally(() => clearTimeout(timer));
-}
-
 async function mayLoseSettings(): Promise<boolean> {
   const page = getLiveWindow("main")?.webContents;
-  const isUnsaved = page?.executeJavaScript(WOULD_STAY).catch(() => false);
-  if (!(await atMost(UNSAVED_TIMEOUT_MS, isUnsaved))) return true;
+  const isUnsaved = page?.executeJavaScript(WOULD_STAY);
+  if (!(await awaitWithTimeout(isUnsaved, UNSAVED_TIMEOUT_MS, false))) return true;
   showMainWindow();
   const { response } = await dialog.showMessageBox({
     type: "question",
@@ -56,7 +51,8 @@ async function mayLoseSettings(): Promise<boolean> {
 }
 
 export async function keepRecordings(): Promise<void> {
-  const kept = await atMost(KEEP_TIMEOUT_MS, running.engineHost?.invoke("keepRecordings"));
+  const keeping = running.engineHost?.invoke("keepRecordings");
+  const kept = await awaitWithTimeout(keeping, KEEP_TIMEOUT_MS, null);
   if (!kept?.ok) return;
   try {
     // What is left was thrown away while it was spoken or written.

@@ -3,11 +3,12 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { EMPTY_ACTIVE_WINDOW } from "../../shared/native/active-window-info.ts";
 import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
 import type { GestureReleaseResult } from "../hotkeys/gesture-release-waits.ts";
 import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import { keyListener } from "../hotkeys/scripted-key-listener.fixture.ts";
-import { EMPTY_ACTIVE_WINDOW, getActiveWindowInfo } from "../native/active-window.ts";
+import { getActiveWindowInfo } from "../native/active-window.ts";
 import {
   execNativeContextReaderJson,
   stopNativeContextReader,

@@ -1,5 +1,6 @@
-import type { ActiveWindowInfo } from "../native/active-window-info.ts";
-import { isByteBlock, isFiniteNumber, isRecord } from "../value-kinds.ts";
+import { type FieldTest, hasFields, isFlag, isText, isWhole, orNull } from "../field-tests.ts";
+import { type ActiveWindowInfo, EMPTY_ACTIVE_WINDOW } from "../native/active-window-info.ts";
+import { isByteBlock, isFiniteNumber } from "../value-kinds.ts";
 import type {
   CopilotAnswer,
   CopilotChatOrigin,
@@ -16,39 +17,13 @@ import type {
 import { normalizePanelSessionId } from "./panel-vocabulary.ts";
 import { isUsableWindowInfo } from "./window-identity.ts";
 
-const NO_WINDOW: Readonly<ActiveWindowInfo> = Object.freeze({
-  title: "",
-  processName: "",
-  pid: null,
-  hwnd: null,
-  activeElement: null,
-  bounds: null,
-  clientBounds: null,
-  displayId: "",
-});
-
 // Each message about a conversation is checked when it crosses its channel, and made whole here.
 // Whoever gets one can trust its type.
 
-type Test = (value: unknown) => boolean;
-
-const isText: Test = (value) => typeof value === "string";
-const isFlag: Test = (value) => typeof value === "boolean";
-const orNull =
-  (test: Test): Test =>
-  (value) =>
-    value === null || test(value);
 const isOneOf =
-  (...names: string[]): Test =>
+  (...names: string[]): FieldTest =>
   (value) =>
     names.includes(value as string);
-/** Fields that are missing pass, and so do others: the maker fills in the ones, and drops the others. */
-const hasFields =
-  (tests: Record<string, Test>): Test =>
-  (value) =>
-    isRecord(value) &&
-    Object.entries(tests).every(([name, test]) => value[name] === undefined || test(value[name]));
-
 const isTransport = isOneOf("request", "realtime", "batch");
 const isOutputType = isOneOf("paste", "display");
 
@@ -61,7 +36,7 @@ const isScreenshot = hasFields({
   hwnd: orNull(isText),
   appIconDataUrl: isText,
   dataUrl: isText,
-} satisfies Record<keyof PanelScreenshot, Test>);
+} satisfies Record<keyof PanelScreenshot, FieldTest>);
 
 const SESSION_FIELDS = {
   sessionId: isFiniteNumber,
@@ -90,21 +65,16 @@ const SESSION_FIELDS = {
   recordingAlreadyStarted: isFlag,
   source: isText,
   errorMessage: isText,
-} satisfies Record<keyof PanelTranscriptionDone, Test>;
+} satisfies Record<keyof PanelTranscriptionDone, FieldTest>;
 
 /** A wish to open a session, what is added to one, or a recording that is done for one. */
 export const isPanelSessionMessage = hasFields(SESSION_FIELDS);
-
-const isWhole =
-  (tests: Record<string, Test>): Test =>
-  (value) =>
-    isRecord(value) && Object.entries(tests).every(([name, test]) => test(value[name]));
 
 export const isPanelLlmDelta = isWhole({
   sessionId: isFiniteNumber,
   text: isText,
   transport: isTransport,
-} satisfies Partial<Record<keyof PanelLlmDelta, Test>>);
+} satisfies Partial<Record<keyof PanelLlmDelta, FieldTest>>);
 
 export const isPanelLlmResult = isWhole({
   sessionId: isFiniteNumber,
@@ -114,7 +84,7 @@ export const isPanelLlmResult = isWhole({
   content: isText,
   errorMessage: orNull(isText),
   llmOutput: isText,
-} satisfies Partial<Record<keyof PanelLlmResult, Test>>);
+} satisfies Partial<Record<keyof PanelLlmResult, FieldTest>>);
 
 /** Only a selection whose window is known gets into a conversation. */
 export function normalizeSelectedTextSeed(
@@ -156,7 +126,7 @@ export function getScreenshotDataUrls(
 function toWindowInfo(
   window: Partial<ActiveWindowInfo> | null | undefined,
 ): ActiveWindowInfo | null {
-  return window && isUsableWindowInfo(window) ? { ...NO_WINDOW, ...window } : null;
+  return window && isUsableWindowInfo(window) ? { ...EMPTY_ACTIVE_WINDOW, ...window } : null;
 }
 
 function buildContext(request: PanelSessionRequest | PanelContextUpdateRequest) {

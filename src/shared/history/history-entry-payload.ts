@@ -1,3 +1,4 @@
+import { type FieldTest, isText, isWhole, orNull } from "../field-tests.ts";
 import { readNumber } from "../read-number.ts";
 import { isByteBlock, isRecord } from "../value-kinds.ts";
 import type { TraceDetail } from "./trace-detail.ts";
@@ -141,14 +142,10 @@ export function appendTraceDetailTiming(
   });
 }
 
-const isText = (value: unknown) => typeof value === "string";
 const isLength = (value: unknown) => Number.isSafeInteger(value) && Number(value) >= 0;
-const orNull = (test: (value: unknown) => boolean) => (value: unknown) =>
-  value === null || test(value);
-const isAttachment = (value: unknown) =>
-  isRecord(value) && isText(value.mimeType) && ArrayBuffer.isView(value.bytes);
+const isAttachment = isWhole({ mimeType: isText, bytes: ArrayBuffer.isView });
 
-const FIELDS: Record<keyof HistoryEntryPayload, (value: unknown) => boolean> = {
+const FIELDS: Record<keyof HistoryEntryPayload, FieldTest> = {
   requestId: orNull(isText),
   mode: (mode) => oneOf(HISTORY_MODES, mode) !== null,
   status: (status) => oneOf(HISTORY_STATUSES, status) !== null,
@@ -166,9 +163,7 @@ const FIELDS: Record<keyof HistoryEntryPayload, (value: unknown) => boolean> = {
 };
 
 /** Asked by the channels for every entry that crosses them; whoever gets one can trust its type. */
-export function isHistoryEntryPayload(value: unknown): value is HistoryEntryPayload {
-  return isRecord(value) && Object.entries(FIELDS).every(([name, test]) => test(value[name]));
-}
+export const isHistoryEntryPayload = isWhole(FIELDS);
 
 /** The one way to make an entry. */
 export function buildHistoryEntryPayload(input: HistoryEntryInput = {}): HistoryEntryPayload {

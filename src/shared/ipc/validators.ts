@@ -3,6 +3,7 @@ import {
   isPanelLlmResult,
   isPanelSessionMessage,
 } from "../copilot/panel-payloads.ts";
+import { type FieldTest, isFlag } from "../field-tests.ts";
 import { isHistoryEntryPayload } from "../history/history-entry-payload.ts";
 import { isIndicatorState } from "../overlay/overlay-session.ts";
 import { isFiniteNumber, isRecord } from "../value-kinds.ts";
@@ -18,8 +19,6 @@ import {
 
 /** Answers whether the arguments of a message may pass. Never throws, changes nothing. */
 export type ArgumentsValidator = (args: readonly unknown[]) => boolean;
-
-type Test = (value: unknown) => boolean;
 
 const MAX_ARGUMENTS = 3;
 const MAX_OVERLAY_SIDE = 8192;
@@ -64,26 +63,26 @@ export function isRichMediaBoundedRecord(value: unknown): value is Record<string
   return isRecord(value) && isBoundedValue(value, 0, RICH_MEDIA_VALUE_LIMITS);
 }
 
-const isBoolean: Test = (value) => typeof value === "boolean";
-const isCount: Test = (value) => Number.isInteger(value) && (value as number) >= 0;
-const isFilledText: Test = (value) => isBoundedText(value) && value.length > 0;
+const isCount: FieldTest = (value) => Number.isInteger(value) && (value as number) >= 0;
+const isFilledText: FieldTest = (value) => isBoundedText(value) && value.length > 0;
 const isTextOf =
-  (min: number, max: number): Test =>
+  (min: number, max: number): FieldTest =>
   (value) =>
     typeof value === "string" && value.length >= min && value.length <= max;
 const isOneOf =
-  (values: readonly string[]): Test =>
+  (values: readonly string[]): FieldTest =>
   (value) =>
     values.includes(value as string);
 const isDeliverableText = isTextOf(0, RICH_MEDIA_VALUE_LIMITS.maxStringLength);
-const isSide: Test = (value) => isFiniteNumber(value) && value > 0 && value <= MAX_OVERLAY_SIDE;
-const isOffset: Test = (value) => isFiniteNumber(value) && Math.abs(value) <= MAX_OVERLAY_SIDE;
+const isSide: FieldTest = (value) =>
+  isFiniteNumber(value) && value > 0 && value <= MAX_OVERLAY_SIDE;
+const isOffset: FieldTest = (value) => isFiniteNumber(value) && Math.abs(value) <= MAX_OVERLAY_SIDE;
 const orAbsent =
-  (test: Test): Test =>
+  (test: FieldTest): FieldTest =>
   (value) =>
     value === undefined || test(value);
 
-function hasFields(record: Record<string, unknown>, fields: Record<string, Test>): boolean {
+function hasFields(record: Record<string, unknown>, fields: Record<string, FieldTest>): boolean {
   return Object.entries(fields).every(([name, test]) => test(record[name]));
 }
 
@@ -92,21 +91,21 @@ function hasOnly(record: Record<string, unknown>, names: readonly string[]): boo
 }
 
 const one =
-  (test: Test): ArgumentsValidator =>
+  (test: FieldTest): ArgumentsValidator =>
   (args) =>
     args.length === 1 && test(args[0]);
 
 const optional =
-  (test: Test): ArgumentsValidator =>
+  (test: FieldTest): ArgumentsValidator =>
   (args) =>
     args.length === 0 || (args.length === 1 && test(args[0]));
 
 /** One record within the default limits whose named fields pass; other fields are free. */
-const recordWith = (fields: Record<string, Test>): ArgumentsValidator =>
+const recordWith = (fields: Record<string, FieldTest>): ArgumentsValidator =>
   one((value) => isBoundedRecord(value) && hasFields(value, fields));
 
 /** The same, with no field beside the named ones. */
-const recordOfOnly = (fields: Record<string, Test>): ArgumentsValidator =>
+const recordOfOnly = (fields: Record<string, FieldTest>): ArgumentsValidator =>
   one(
     (value) =>
       isBoundedRecord(value) && hasOnly(value, Object.keys(fields)) && hasFields(value, fields),
@@ -114,7 +113,7 @@ const recordOfOnly = (fields: Record<string, Test>): ArgumentsValidator =>
 
 const recordWithin = (
   limits: IpcValueLimits,
-  fields: Record<string, Test> = {},
+  fields: Record<string, FieldTest> = {},
 ): ArgumentsValidator =>
   one((value) => isRecord(value) && isBoundedValue(value, 0, limits) && hasFields(value, fields));
 
@@ -123,7 +122,7 @@ export const optionalRecord = optional(isBoundedRecord);
 export const requiredRecord = one(isBoundedRecord);
 export const requiredText = one(isBoundedText);
 export const optionalBoolean: ArgumentsValidator = ([value, ...more]) =>
-  orAbsent(isBoolean)(value) && more.length === 0;
+  orAbsent(isFlag)(value) && more.length === 0;
 export const isModelDownloadRequest: ArgumentsValidator = ([modelId, ...again]) =>
   isBoundedText(modelId) && optionalBoolean(again);
 /** A text that goes where the user writes: what history can keep can also be delivered. */
@@ -133,7 +132,7 @@ export const isPasteTextRequest: ArgumentsValidator = ([text, options, ...more])
 export const isLatchClearRequest: ArgumentsValidator = ([reason, lastHotkeyAtMs, ...more]) =>
   orAbsent(isBoundedText)(reason) && orAbsent(isFiniteNumber)(lastHotkeyAtMs) && more.length === 0;
 export const requiredNumber = one(isFiniteNumber);
-export const requiredBoolean = one(isBoolean);
+export const requiredBoolean = one(isFlag);
 
 export const boundedArgs: ArgumentsValidator = (args) => {
   if (args.length > MAX_ARGUMENTS) return false;
@@ -162,7 +161,7 @@ export const isEngineCommandRecord = one(
   (value) => isRichMediaBoundedRecord(value) && isBoundedText(value.name),
 );
 
-const isHistoryEntry: Test = (value) =>
+const isHistoryEntry: FieldTest = (value) =>
   isRichMediaBoundedRecord(value) && isHistoryEntryPayload(value);
 
 export const isHistoryEntryRequest = one(isHistoryEntry);
@@ -170,10 +169,10 @@ export const isHistoryEntryRequest = one(isHistoryEntry);
 export const isHistoryUpdateRequest: ArgumentsValidator = (args) =>
   args.length === 2 && isFiniteNumber(args[0]) && isHistoryEntry(args[1]);
 
-const isAnalyticsValue: Test = (value) =>
-  isBoolean(value) || isFiniteNumber(value) || isTextOf(0, 64)(value);
+const isAnalyticsValue: FieldTest = (value) =>
+  isFlag(value) || isFiniteNumber(value) || isTextOf(0, 64)(value);
 
-const isAnalyticsProperties: Test = (value) => {
+const isAnalyticsProperties: FieldTest = (value) => {
   if (!isRecord(value)) return false;
   const values = Object.values(value);
   return values.length <= 16 && values.every(isAnalyticsValue);
@@ -191,7 +190,7 @@ export const isExecutionSessionRequest = recordWith({
   forceTransport: orAbsent(isBoundedText),
 });
 
-const isHeaders: Test = (value) =>
+const isHeaders: FieldTest = (value) =>
   isBoundedRecord(value) && Object.values(value).every(isBoundedText);
 
 const cloudFetchBodyFields: Record<string, (body: Record<string, unknown>) => boolean> = {
@@ -222,7 +221,7 @@ export const isCloudFetchRequest = one(
     }),
 );
 
-const isOpusChunk: Test = (value) =>
+const isOpusChunk: FieldTest = (value) =>
   !Array.isArray(value) &&
   isBoundedBinary(value) &&
   (value as ArrayBufferView).byteLength <= MAX_OPUS_CHUNK_BYTES;
@@ -258,7 +257,7 @@ export const isOverlayActionRequest = recordWith({
   targetMode: orAbsent(isBoundedText),
   triggeredAtMs: orAbsent(isFiniteNumber),
   actionId: orAbsent(isFilledText),
-  hovered: orAbsent(isBoolean),
+  hovered: orAbsent(isFlag),
 });
 
 export const isOverlayInputHealthRequest = recordOfOnly({
@@ -266,7 +265,7 @@ export const isOverlayInputHealthRequest = recordOfOnly({
   action: orAbsent(isBoundedText),
   mode: orAbsent(isBoundedText),
   reason: orAbsent(isBoundedText),
-  success: orAbsent(isBoolean),
+  success: orAbsent(isFlag),
 });
 
 export const isOverlayPositionRequest = recordWith({ x: isFiniteNumber, y: isFiniteNumber });
@@ -282,7 +281,7 @@ export const isOverlayInteractionRegionRequest = recordOfOnly({
   y: isOffset,
   width: isSide,
   height: isSide,
-  capturing: orAbsent(isBoolean),
+  capturing: orAbsent(isFlag),
 });
 
 export const isOverlayPreviewPresentationRequest = recordWith({
@@ -308,7 +307,8 @@ export const isCopilotPanelTabsSnapshotRequest = one((value) => {
   );
 });
 
-const richRecord = (test: Test) => one((value) => isRichMediaBoundedRecord(value) && test(value));
+const richRecord = (test: FieldTest) =>
+  one((value) => isRichMediaBoundedRecord(value) && test(value));
 export const isPanelSessionRequest = richRecord(isPanelSessionMessage);
 export const isPanelLlmDeltaRequest = richRecord(isPanelLlmDelta);
 export const isPanelLlmResultRequest = richRecord(isPanelLlmResult);
@@ -331,7 +331,7 @@ export const isCloudMeetingAudioRequest = one(
 );
 
 export const isCaptureModeRequest = recordWith({ captureMode: isCaptureMode });
-export const isMeetingIdentifySpeakersRequest = recordWith({ identifySpeakers: isBoolean });
+export const isMeetingIdentifySpeakersRequest = recordWith({ identifySpeakers: isFlag });
 
 export const isMeetingDebugAudioRequest = recordWithin(MEETING_DEBUG_AUDIO_VALUE_LIMITS, {
   wavBuffer: (value) => isBoundedBinary(value, MEETING_DEBUG_AUDIO_VALUE_LIMITS),
@@ -342,7 +342,7 @@ export const isRealtimeAsrStartRequest = recordWith({
   sessionId: isFilledText,
   model: orAbsent(isFilledText),
   sessionType: orAbsent((value) => value === "meeting"),
-  identifySpeakers: orAbsent(isBoolean),
+  identifySpeakers: orAbsent(isFlag),
 });
 
 export const isLocalRealtimeAsrAudioRequest = recordWith({
@@ -355,7 +355,7 @@ export const isRealtimeAsrStopRequest = recordWith({ sessionId: isFilledText, se
 export const isRealtimeAsrSessionRequest = recordWith({ sessionId: isFilledText });
 
 // The socket requests carry up to 32 MiB of audio and are checked field by field, not walked.
-const socketRecord = (fields: Record<string, Test>): ArgumentsValidator =>
+const socketRecord = (fields: Record<string, FieldTest>): ArgumentsValidator =>
   one(
     (value) => isRecord(value) && hasOnly(value, Object.keys(fields)) && hasFields(value, fields),
   );

@@ -16,3 +16,14 @@ export type ActiveWindowInfo = {
   clientBounds: WindowRectangle | null;
   displayId: string;
 };
+
+export const EMPTY_ACTIVE_WINDOW: Readonly<ActiveWindowInfo> = Object.freeze({
+  title: "",
+  processName: "",
+  pid: null,
+  hwnd: null,
+  activeElement: null,
+  bounds: null,
+  clientBounds: null,
+  displayId: "",
+});

@@ -1,4 +1,5 @@
 import { VOICE_SESSION_TASKS, type VoiceSessionTask } from "../engine/voice-types.ts";
+import { type FieldTest, hasFields, isFlag, isText, orNull } from "../field-tests.ts";
 import { isFiniteNumber, isRecord } from "../value-kinds.ts";
 
 /** What the overlay shows at one moment, and the pill's sizes and drawing metrics at scale 1. */
@@ -90,40 +91,32 @@ export function isLegalOverlaySession(phase: unknown, mode: unknown): boolean {
   );
 }
 
-type Test = (value: unknown) => boolean;
+const isCounter: FieldTest = (value) => isFiniteNumber(value) && value >= 0;
 
-const isText: Test = (value) => typeof value === "string";
-const isFlag: Test = (value) => typeof value === "boolean";
-const isCounter: Test = (value) => isFiniteNumber(value) && value >= 0;
-
-const hasFields = (value: unknown, tests: Record<string, Test>): boolean =>
-  isRecord(value) &&
-  Object.entries(tests).every(([name, test]) => value[name] === undefined || test(value[name]));
-
-const BADGE_FIELDS: Record<keyof OverlayAppBadge, Test> = {
+const BADGE_FIELDS: Record<keyof OverlayAppBadge, FieldTest> = {
   iconDataUrl: isText,
   label: isText,
   letter: isText,
   loading: isFlag,
 };
 
-const REQUEST_FIELDS: Record<keyof IndicatorRequest, Test> = {
+const REQUEST_FIELDS: Record<keyof IndicatorRequest, FieldTest> = {
   id: isText,
   task: (task) => VOICE_SESSION_TASKS.some((known) => known === task),
   startedAtMs: isCounter,
 };
 
-const DETAIL_FIELDS: Record<keyof IndicatorOverlayDetails, Test> = {
+const DETAIL_FIELDS: Record<keyof IndicatorOverlayDetails, FieldTest> = {
   transport: isText,
   copilotAvailable: isFlag,
   copilotUnavailableReason: isText,
   improveWritingEnabled: isFlag,
   includeScreenshot: isFlag,
-  appBadge: (badge) => badge === null || hasFields(badge, BADGE_FIELDS),
+  appBadge: orNull(hasFields(BADGE_FIELDS)),
   liveTranscriptPreview: isText,
   liveTranscriptPreviewFinal: isFlag,
   isForPanel: isFlag,
-  request: (request) => request === null || hasFields(request, REQUEST_FIELDS),
+  request: orNull(hasFields(REQUEST_FIELDS)),
   latched: isFlag,
   isCancelable: isFlag,
   statusText: isText,
@@ -131,18 +124,16 @@ const DETAIL_FIELDS: Record<keyof IndicatorOverlayDetails, Test> = {
   meetingTimerText: isText,
 };
 
+const hasStateFields = hasFields({
+  generation: (number) => Number.isInteger(number) && isCounter(number),
+  sequence: isCounter,
+  text: isText,
+  overlay: orNull(hasFields(DETAIL_FIELDS)),
+});
+
 /** Asked by the channel for every state that crosses it; whoever gets one can trust its type. */
 export function isIndicatorState(value: unknown): value is IndicatorState {
-  return (
-    isRecord(value) &&
-    isLegalOverlaySession(value.phase, value.mode) &&
-    hasFields(value, {
-      generation: (number) => Number.isInteger(number) && isCounter(number),
-      sequence: isCounter,
-      text: isText,
-      overlay: (details) => details === null || hasFields(details, DETAIL_FIELDS),
-    })
-  );
+  return isRecord(value) && isLegalOverlaySession(value.phase, value.mode) && hasStateFields(value);
 }
 
 export function createHiddenOverlaySession(sequence = 0, generation = 0): OverlaySession {
