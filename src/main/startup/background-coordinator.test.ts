@@ -32,15 +32,17 @@ it("runs each wave once, the second only after both reports and one task at a ti
       { name: "next", run: () => ran.push("next") },
     ],
   });
-  coordinator.startInteractive();
+  expect(coordinator.startInteractive()).toBe(true);
   await vi.advanceTimersByTimeAsync(1000);
   expect(ran).toEqual([]);
-  coordinator.startMounted();
-  coordinator.startMounted();
-  coordinator.startInteractive();
+  expect(coordinator.hasInteractiveStarted()).toBe(false);
+  expect(coordinator.startMounted()).toBe(true);
+  expect([coordinator.startMounted(), coordinator.startInteractive()]).toEqual([false, false]);
+  await coordinator.whenMountedSettled();
   await vi.advanceTimersByTimeAsync(749);
   expect(ran).toEqual(["settings"]);
-  await vi.advanceTimersByTimeAsync(1000);
+  vi.advanceTimersByTime(1);
+  await coordinator.whenInteractiveSettled();
   expect(ran).toEqual(["settings", "slow", "next"]);
   expect(warn).toHaveBeenCalledWith("[startup] background task 'broken' failed:", "no");
 });

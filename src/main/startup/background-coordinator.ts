@@ -29,27 +29,40 @@ export function createStartupBackgroundCoordinator({
 }: StartupBackgroundOptions) {
   let isMounted = false;
   let isInteractive = false;
+  let mountedWave: Promise<unknown> = Promise.resolve();
+  let interactiveWave: Promise<unknown> = Promise.resolve();
+
+  const hasInteractiveStarted = () => isMounted && isInteractive;
 
   async function runInteractiveTasks(): Promise<void> {
+    await new Promise((resolve) => void setTimeout(resolve, INTERACTIVE_DELAY_MS).unref());
     for (const task of interactiveTasks) await runTask(task);
   }
 
   function beginInteractive(): void {
-    if (isMounted && isInteractive) setTimeout(runInteractiveTasks, INTERACTIVE_DELAY_MS).unref();
+    if (hasInteractiveStarted()) interactiveWave = runInteractiveTasks();
   }
 
   return {
-    startMounted(): void {
-      if (isMounted) return;
+    /** False when it had happened already; so with the next one. */
+    startMounted(): boolean {
+      if (isMounted) return false;
       isMounted = true;
-      for (const task of mountedTasks) void runTask(task);
+      mountedWave = Promise.all(mountedTasks.map(runTask));
       beginInteractive();
+      return true;
     },
-    startInteractive(): void {
-      if (isInteractive) return;
+    startInteractive(): boolean {
+      if (isInteractive) return false;
       isInteractive = true;
       beginInteractive();
+      return true;
     },
+    hasMountedStarted: () => isMounted,
+    hasInteractiveStarted,
+    /** Also settled while the wave has not begun. */
+    whenMountedSettled: () => mountedWave,
+    whenInteractiveSettled: () => interactiveWave,
   };
 }
 
