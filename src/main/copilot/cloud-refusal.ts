@@ -20,7 +20,8 @@ export class CloudRefusal extends Error {
     const { error, message, code, retryAt } = fieldsOf(json);
     const inner = fieldsOf(error);
     const explanation = trimmed(error) || trimmed(inner.message) || trimmed(message);
-    super(explanation || text || `The cloud service answered ${status}.`);
+    // Never the page of a gateway: its words would be taken for the reason.
+    super(explanation || `Cloudflare API error: ${status}`);
     this.explanation = explanation;
     this.status = status;
     this.code = trimmed(code) || trimmed(inner.code);
