@@ -67,6 +67,20 @@ it("saves what was said on a full disk as soon as there is room", async () => {
   expect(readStored().every(({ audioSize }) => audioSize > 0)).toBe(true);
 });
 
+it("keeps what was being said on a full disk when the engine's page is killed as well", async () => {
+  run = await start();
+  await fillDisk();
+  await run.press();
+  const card = () => run.tovrin.inPage<string>("overlay-preview", "document.body.innerText");
+  await waitFor("the words on the screen", async () => /ten in the/i.test(await card()));
+  await run.tovrin.shell.crash((await run.tovrin.window("engine")).id);
+  await waitFor("the toast", async () => (await readOverlay()).includes("Recording interrupted"));
+  await run.release();
+  await makeRoom();
+  await waitFor("the entry", () => readStored().length === 1);
+  expect(readStored()).toMatchObject([{ status: "error", audioSize: expect.any(Number) }]);
+});
+
 it("opens a history that something was in the way of, without a new start", async () => {
   const home = mkdtempSync(join(tmpdir(), "tovrin-test-"));
   mkdirSync(join(home, HISTORY), { recursive: true });

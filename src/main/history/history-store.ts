@@ -221,33 +221,32 @@ export class HistoryStore {
     for (const { requestId } of discarded) this.#sounds.discard(requestId);
   }
 
-  /** Makes entries of all drafts that hold words or sound, and answers them. */
-  adoptRequestDrafts(): HistoryEntryPayload[] {
-    // Tovrin may have ended right after the entry was saved.
-    const drafts = this.#all<{ entryJson: string }>(`
-      SELECT entry_json AS entryJson FROM request_drafts
-      WHERE request_id NOT IN (SELECT request_id FROM request_runs) ORDER BY rowid`);
-    const begun = drafts.map(({ entryJson }) => JSON.parse(entryJson) as HistoryEntryPayload);
-    const entries = [...begun, ...this.#findSoundsOnly(begun)].flatMap((entry) => {
-      const sound = this.#sounds.read(entry.requestId ?? "");
-      if (sound) return [{ ...entry, ...sound }];
-      return entry.finalText || entry.originalText ? [entry] : [];
-    });
-    for (const entry of entries) this.insertEntry(entry);
-    this.#requireOpen().database.exec("DELETE FROM request_drafts");
-    this.#sounds.discardAll();
-    return entries;
-  }
-
-  /** What was spoken while the database could not be written to. */
-  #findSoundsOnly(begun: readonly HistoryEntryPayload[]): HistoryEntryPayload[] {
-    const isSaved = "SELECT id FROM request_runs WHERE request_id = ?";
-    return this.#sounds
+  /** What was begun, and perhaps never finished. */
+  readRequestDrafts(): HistoryEntryPayload[] {
+    const sql = "SELECT entry_json AS entryJson FROM request_drafts ORDER BY rowid";
+    const begun = this.#all<{ entryJson: string }>(sql).map(
+      ({ entryJson }) => JSON.parse(entryJson) as HistoryEntryPayload,
+    );
+    // The database could not be written to while these were spoken.
+    const soundsOnly = this.#sounds
       .findRequests()
-      .filter((id) => begun.every(({ requestId }) => requestId !== id) && !this.#get(isSaved, id))
+      .filter((id) => begun.every(({ requestId }) => requestId !== id))
       .map((requestId) =>
         buildHistoryEntryPayload({ requestId, errorMessage: UNFINISHED_MESSAGE }),
       );
+    return [...begun, ...soundsOnly];
+  }
+
+  /** Makes an entry of a draft that holds words or sound; answers whether it did. */
+  adoptRequestDraft(draft: HistoryEntryPayload): boolean {
+    const requestId = draft.requestId ?? "";
+    // Tovrin may have ended right after the entry was saved.
+    const isSaved = this.#get("SELECT id FROM request_runs WHERE request_id = ?", requestId);
+    const sound = isSaved ? null : this.#sounds.read(requestId);
+    const isEntry = !isSaved && Boolean(sound || draft.finalText || draft.originalText);
+    if (isEntry) this.insertEntry({ ...draft, ...sound });
+    this.discardRequestDraft(requestId);
+    return isEntry;
   }
 
   listEntries(params: HistoryListParams = {}): HistoryPage<HistoryListItem> {

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
@@ -137,7 +137,46 @@ it("keeps the sound of whoever was not understood yet, and no slip of the key", 
     { requestId: "spoken", status: "error", audioDurationMs: 2000 },
   ]);
   expect(store.getEntryById(items[1]?.id)?.audioBytes).toHaveLength(64_044);
-  expect(readdirSync(folder).filter((name) => name.includes("sounds"))).toEqual([]);
+  const files = readdirSync(folder, { recursive: true, encoding: "utf8" });
+  expect(files.filter((name) => name.endsWith(".pcm"))).toEqual([]);
+  rmSync(folder, { recursive: true });
+});
+
+it("holds words and sound that the disk does not take until there is room", () => {
+  const folder = mkdtempSync(path.join(tmpdir(), "tovrin-full-disk-"));
+  store.close();
+  store = new HistoryStore(path.join(folder, "history.sqlite"));
+  store.init();
+  const hearSecond = (value: number) =>
+    store.addRecordingSound({
+      requestId: "spoken",
+      sampleRate: 16_000,
+      audio: new Uint8Array(32_000).fill(value),
+    });
+  const isFull = () => {
+    throw new Error("No space left on device");
+  };
+  const refusals = [
+    vi.spyOn(store, "saveRequestDraft").mockImplementation(isFull),
+    vi.spyOn(store, "insertEntry").mockImplementation(isFull),
+  ];
+  const inTheWay = path.join(folder, "history.sqlite-sounds");
+  writeFileSync(inTheWay, "");
+  show("spoken", "one two");
+  hearSecond(1);
+  drafts.keepRefused(buildHistoryEntryPayload({ requestId: "before", finalText: "Before." }));
+  // The page that was spoken to is killed.
+  expect(drafts.turnIntoEntries()).toBe(false);
+  hide();
+
+  rmSync(inTheWay);
+  hearSecond(2);
+  for (const refusal of refusals) refusal.mockRestore();
+  vi.advanceTimersByTime(2000);
+  expect(readEntries().toSorted()).toEqual(["Before.", "one two"]);
+  const spoken = store.listEntries().items.find(({ requestId }) => requestId === "spoken");
+  const sound = store.getEntryById(spoken?.id)?.audioBytes;
+  expect([sound?.length, sound?.[44], sound?.at(-1)]).toEqual([64_044, 1, 2]);
   rmSync(folder, { recursive: true });
 });
 

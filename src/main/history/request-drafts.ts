@@ -14,6 +14,7 @@ const FIRST_WRITE_MS = 200;
 const WRITING_TIMEOUT_MS = 240_000;
 /** Whoever cancels while they speak wants nothing kept, and no entry comes. */
 const CANCELED_TIMEOUT_MS = 5000;
+const TRY_AGAIN_MS = 2000;
 
 /**
  * Keeps on the disk what is being said: the page that will make an entry of it may end, and so may
@@ -25,6 +26,11 @@ export function createRequestDrafts(ctx: Pick<IpcHandlerContext, "getHistoryStor
   let writeTimer: NodeJS.Timeout | null = null;
   const saved = new Set<string | null>();
   const refused = new Set<string | null>();
+  /** Drafts that the disk did not take. */
+  const unwritten = new Map<string | null, HistoryEntryPayload>();
+  /** Drafts that nobody finishes any more, until they are entries. */
+  const orphans = new Map<string | null, HistoryEntryPayload>();
+  let adoptionTimer: NodeJS.Timeout | undefined;
 
   /** What fails now, as on a full disk, may work with the next words. Nobody speaks for a draft. */
   function ask<Answer>(work: (store: HistoryStore) => Answer): Answer | null {
@@ -37,7 +43,13 @@ export function createRequestDrafts(ctx: Pick<IpcHandlerContext, "getHistoryStor
     }
   }
 
-  const keep = (entry: HistoryEntryPayload) => ask((store) => store.saveRequestDraft(entry));
+  function keep(entry: HistoryEntryPayload): void {
+    unwritten.set(entry.requestId, entry);
+    ask((store) => {
+      store.saveRequestDraft(entry);
+      unwritten.delete(entry.requestId);
+    });
+  }
 
   function write(): void {
     if (writeTimer) clearTimeout(writeTimer);
@@ -46,7 +58,9 @@ export function createRequestDrafts(ctx: Pick<IpcHandlerContext, "getHistoryStor
   }
 
   function discard(requestId: string | null): void {
-    if (requestId && !refused.has(requestId)) ask((store) => store.discardRequestDraft(requestId));
+    if (!requestId || refused.has(requestId) || orphans.has(requestId)) return;
+    unwritten.delete(requestId);
+    ask((store) => store.discardRequestDraft(requestId));
   }
 
   function endDraft(): void {
@@ -59,6 +73,21 @@ export function createRequestDrafts(ctx: Pick<IpcHandlerContext, "getHistoryStor
       discard(requestId);
       saved.delete(requestId);
     }, timeoutMs).unref();
+  }
+
+  function adoptOrphans(): boolean {
+    clearTimeout(adoptionTimer);
+    let wasCutShort = false;
+    for (const [requestId, entry] of orphans) {
+      const isEntry = ask((store) => store.adoptRequestDraft(entry));
+      if (isEntry === null) {
+        adoptionTimer = setTimeout(adoptOrphans, TRY_AGAIN_MS).unref();
+        break;
+      }
+      orphans.delete(requestId);
+      wasCutShort ||= isEntry && entry.errorMessage === UNFINISHED_MESSAGE;
+    }
+    return wasCutShort;
   }
 
   return {
@@ -102,8 +131,12 @@ export function createRequestDrafts(ctx: Pick<IpcHandlerContext, "getHistoryStor
     turnIntoEntries(): boolean {
       write();
       draft = null;
-      const entries = ask((store) => store.adoptRequestDrafts());
-      return !!entries?.some(({ errorMessage }) => errorMessage === UNFINISHED_MESSAGE);
+      for (const entry of ask((store) => store.readRequestDrafts()) ?? []) {
+        orphans.set(entry.requestId, entry);
+      }
+      for (const [requestId, entry] of unwritten) orphans.set(requestId, entry);
+      unwritten.clear();
+      return adoptOrphans();
     },
   };
 }
