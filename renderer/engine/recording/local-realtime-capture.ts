@@ -79,6 +79,17 @@ export function createLocalRealtimeCapture({
   const record = (name: string, startedAtMs = Date.now()) =>
     appendTraceDetailTiming(stageTimings, name, startedAtMs);
 
+  /** Rejects once the recogniser has given no sign for long. */
+  async function orSilent<Value>(work: Promise<Value>): Promise<Value> {
+    lastSignAtMs = Date.now();
+    const silence = Promise.withResolvers<never>();
+    const timer = setInterval(() => {
+      if (Date.now() - lastSignAtMs < MAX_SILENCE_MS) return;
+      silence.reject(new Error("The local model does not answer any more."));
+    }, 1000);
+    return Promise.race([work, silence.promise]).finally(() => clearInterval(timer));
+  }
+
   function publishPreview(value: string, { final = false } = {}): void {
     const shown = normalizeLiveTranscriptPreview(value);
     if (
@@ -191,7 +202,7 @@ export function createLocalRealtimeCapture({
       leaveService();
       throw failure;
     }
-    await sendHeldBack();
+    await orSilent(sendHeldBack());
   }
 
   async function openRecorder(): Promise<void> {
@@ -217,17 +228,6 @@ export function createLocalRealtimeCapture({
     close();
     await silenced;
     await bridge().cancelLocalRealtimeAsr({ sessionId: session }).finally(leaveService);
-  }
-
-  /** Rejects once the recogniser has given no sign for long. */
-  function watchForSigns(): { silence: Promise<never>; stop: () => void } {
-    lastSignAtMs = Date.now();
-    const silence = Promise.withResolvers<never>();
-    const timer = setInterval(() => {
-      if (Date.now() - lastSignAtMs < MAX_SILENCE_MS) return;
-      silence.reject(new Error("The local model does not answer any more."));
-    }, 1000);
-    return { silence: silence.promise, stop: () => clearInterval(timer) };
   }
 
   signal.addEventListener("abort", () => void cancel().catch(() => {}));
@@ -272,10 +272,9 @@ export function createLocalRealtimeCapture({
       const startedAtMs = Date.now();
       const tooltip = getLocalAsrBacklogTooltip(queuedAudioMs);
       if (isLoading || tooltip) showProgress(recording, "Transcribing...", tooltip);
-      const signs = watchForSigns();
       try {
         const request = bridge().stopLocalRealtimeAsr({ sessionId, sequence: sequence + 1 });
-        const answer = await orCanceled(Promise.race([request, signs.silence]));
+        const answer = await orCanceled(orSilent(request));
         if (!answer.success) {
           throw new Error(answer.error || "Local realtime transcription finalization failed.");
         }
@@ -293,8 +292,6 @@ export function createLocalRealtimeCapture({
       } catch (failure) {
         void cancel().catch(() => {});
         throw failure;
-      } finally {
-        signs.stop();
       }
       if (text) publishPreview(text, { final: true });
       return text;
