@@ -69,3 +69,13 @@ it("refuses a model that is missing, damaged or about to change", async () => {
   });
   expect(script.starts).toBe(0);
 });
+
+it("loads the model again when its helper would not let go of the files in time", async () => {
+  await service.cleanupText("one");
+  Object.assign(script.helper.proc ?? {}, { kill: () => true });
+  const change = expect(service.withModelFilesReleased(() => {})).rejects.toThrow("in time");
+  await vi.advanceTimersByTimeAsync(5000);
+  await change;
+  await service.cleanupText("two");
+  expect(script.commands().slice(2)).toEqual(["cleanup_load", "cleanup_text"]);
+});

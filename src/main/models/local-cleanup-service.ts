@@ -56,8 +56,8 @@ export class LocalCleanupService {
     }
     this.#isChangingModel = true;
     try {
-      await this.#helper.stopForReuseAndWait();
       this.#isLoaded = false;
+      await this.#helper.stopForReuseAndWait();
       return await mutation();
     } finally {
       this.#isChangingModel = false;

@@ -83,7 +83,8 @@ it.each([
     fail();
     await expect(stopped).rejects.toThrow(error);
 
-    await vi.waitFor(() => service.startSession("two", english));
+    // Whoever speaks on right away need not know that the helper has to start again.
+    await service.startSession("two", english);
     service.sendAudio("two", 1, SECOND);
     script.say({ type: "error", sessionId: "two", error: "again" });
     await vi.waitFor(() => expect(() => service.sendAudio("two", 2, SECOND)).toThrow("again"));
@@ -176,6 +177,19 @@ it("lets go of model files while they change, and of no others", async () => {
   });
   await service.startSession("two", english);
   expect(script.starts).toBe(2);
+});
+
+it("loads the model again when its helper would not let go of the files in time", async () => {
+  await service.warmModel(english);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  Object.assign(script.helper.proc ?? {}, { kill: () => true });
+  const change = service.withModelFilesReleased(getModelDirectory(ENGLISH), () => {});
+  const refusal = expect(change).rejects.toThrow("did not release its model files");
+  await vi.advanceTimersByTimeAsync(5000);
+  vi.useRealTimers();
+  await refusal;
+  await service.startSession("one", english);
+  expect(script.commands()).toEqual(["load", "load", "start"]);
 });
 
 it.each([

@@ -1,5 +1,6 @@
 import { EventEmitter } from "node:events";
 import path from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { app } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type {
@@ -20,6 +21,9 @@ const LOAD_TIMEOUT_MS = 120_000;
 const SESSION_TIMEOUT_MS = 30_000;
 /** Nobody waits for it, and the helper may still be at work on the last piece of sound. */
 const CANCEL_TIMEOUT_MS = 15_000;
+/** After a failure the helper may not start again at once. */
+const RESTART_WAIT_MS = 2000;
+const RESTART_CHECK_MS = 50;
 
 const NO_SESSION = "Local realtime audio session is not active.";
 
@@ -165,8 +169,8 @@ export class LocalRealtimeAsrService extends EventEmitter<{ event: [LocalSpeechE
     this.#isChangingModel = true;
     try {
       if (isHeld) {
-        await this.#helper.stopForReuseAndWait();
         this.#loaded = null;
+        await this.#helper.stopForReuseAndWait();
       }
       return await mutation();
     } finally {
@@ -234,11 +238,20 @@ export class LocalRealtimeAsrService extends EventEmitter<{ event: [LocalSpeechE
     // A load replaces the helper's model; when it fails, the helper holds none.
     this.#loaded = null;
     try {
+      await this.#startHelper();
       await this.#request("load", config, LOAD_TIMEOUT_MS);
     } catch (error) {
       throw explainLoadFailure(config, error);
     }
     this.#loaded = { key, modelDir: config.modelDir };
+  }
+
+  /** Somebody may be speaking already, right after a recording that the helper has failed. */
+  async #startHelper(): Promise<void> {
+    const giveUpAtMs = Date.now() + RESTART_WAIT_MS;
+    while (!this.#helper.start() && Date.now() < giveUpAtMs) {
+      await delay(RESTART_CHECK_MS, undefined, { ref: false });
+    }
   }
 
   #request(
