@@ -28,7 +28,11 @@ import {
 } from "../recording/start-errors.ts";
 import { getCopilotAvailability } from "../state/copilot-availability.ts";
 import { setError, setStatus } from "../state/dictation-panel.ts";
-import { applyImproveWriting, readControllerImproveWriting } from "../state/improve-writing.ts";
+import {
+  applyImproveWriting,
+  readControllerImproveWriting,
+  resetImproveWriting,
+} from "../state/improve-writing.ts";
 import {
   beginRecording,
   getUnfinishedRecordings,
@@ -324,6 +328,10 @@ export function createTranscriptionControlActions({
       if (requestedTask) await switchTask(requestedTask, trigger);
       else stopRecordingWithIntent("process");
       return;
+    }
+    // The last recording has not come to its end yet, which would do this.
+    if (recordingLifecycle.isBusy && recordingLifecycle.phase !== "preparing") {
+      resetImproveWriting();
     }
     const task = mode
       ? await resolveStartRecordingMode(mode, trigger, startPlan)

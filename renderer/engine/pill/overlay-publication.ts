@@ -5,7 +5,6 @@ import type {
   IndicatorState,
   OverlayAppBadge,
 } from "../../../src/shared/overlay/overlay-session.ts";
-import { getEffectiveOverlayImproveWritingEnabled } from "../../../src/shared/settings/improve-writing.ts";
 import {
   createLiveMicrophoneLevelMonitor,
   type MicrophoneLevelMonitor,
@@ -14,7 +13,7 @@ import {
 import { findWindowSource, readFrontWindow } from "../copilot/active-window-source.ts";
 import { getCopilotAvailability } from "../state/copilot-availability.ts";
 import { onStatusChange } from "../state/dictation-panel.ts";
-import { applyImproveWriting } from "../state/improve-writing.ts";
+import { resetImproveWriting } from "../state/improve-writing.ts";
 import {
   getUnfinishedRecordings,
   isCurrent,
@@ -223,5 +222,5 @@ export function stopOverlayWaveformLevelMonitor(): boolean {
 /** What the key listener and the controller were told about one recording only. */
 export function resetQuickRecordingOverlayOptions(lastHotkeyAtMs: number): void {
   bridge().clearNativeHotkeyLatchState?.("recording-ended", lastHotkeyAtMs);
-  applyImproveWriting(getEffectiveOverlayImproveWritingEnabled(state.config ?? undefined));
+  resetImproveWriting();
 }

@@ -1,5 +1,8 @@
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
-import { getImproveWritingPreferencesFromConfig } from "../../../src/shared/settings/improve-writing.ts";
+import {
+  getEffectiveOverlayImproveWritingEnabled,
+  getImproveWritingPreferencesFromConfig,
+} from "../../../src/shared/settings/improve-writing.ts";
 import { state } from "./runtime-state.ts";
 
 /** In memory only: the controller writes the file when it is told the new flag. */
@@ -27,6 +30,11 @@ export function applyImproveWriting(enabled: boolean): void {
   state.overlayImproveWritingEnabled = enabled;
   rememberImproveWritingSelectionInRuntimeConfig(enabled);
   bridge().setOverlayTranscriptionImproveEnabled?.(enabled);
+}
+
+/** What was switched while somebody spoke was meant for that recording only. */
+export function resetImproveWriting(): void {
+  applyImproveWriting(getEffectiveOverlayImproveWritingEnabled(state.config ?? undefined));
 }
 
 /** The controller's flag, which is also off while no rewrite is possible. */
