@@ -7,6 +7,7 @@ import {
 } from "../meetings/meeting-interruption.ts";
 import { getRetryAction, showRuntimeToast } from "../pill/toasts.ts";
 import { setStatus } from "../state/dictation-panel.ts";
+import { state } from "../state/runtime-state.ts";
 import { type Interruption, interruptRecordings } from "./interruption.ts";
 import { startWakePrewarm } from "./runtime-actions.ts";
 
@@ -18,11 +19,11 @@ let interrupted: Interruption | null = null;
 
 /** Whoever closed the lid before their words were written would look for them in vain. */
 function tellOfInterruptedRecording(): void {
-  const { requestId = "", route, wasSpeaking } = interrupted ?? {};
-  const action = getRetryAction(requestId);
+  const kept = interrupted;
   interrupted = null;
-  if (!action) return;
-  const message = wasSpeaking
+  // Without its sound there may be nothing left of it.
+  if (!kept || state.config?.app.privacy.persistAudio === false) return;
+  const message = kept.wasSpeaking
     ? "The computer went to sleep while you spoke. What you said until then is kept."
     : "The computer went to sleep before your words were written. They are in the history.";
   showRuntimeToast({
@@ -30,8 +31,7 @@ function tellOfInterruptedRecording(): void {
     message,
     variant: "warning",
     durationMs: 10_000,
-    // Another try is made in the cloud, which is not where this one was to be heard.
-    action: route === "local" ? null : action,
+    action: getRetryAction(kept),
   });
 }
 

@@ -1,11 +1,13 @@
 import { getRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
 import type { RuntimeToastRequest } from "../../../src/shared/engine/voice-types.ts";
 import { getUserFacingError } from "../../../src/shared/errors/user-facing-error.ts";
+import { isForThisComputerOnly } from "../../../src/shared/history/stays-on-this-computer.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type {
   OverlayToastAction,
   OverlayToastDestination,
 } from "../../../src/shared/overlay/overlay-toast.ts";
+import type { ProcessingRoute } from "../../../src/shared/settings/app-config.ts";
 
 const DEFAULT_COOLDOWN_MS = 10_000;
 
@@ -54,15 +56,19 @@ export function showRuntimeToast({
   return true;
 }
 
-interface FailureToastOptions {
+interface RetriedRequest {
+  requestId: string;
+  /** Where it was to be understood. */
+  route: ProcessingRoute;
+}
+
+interface FailureToastOptions extends Partial<RetriedRequest> {
   /** Names the operation for the choice of words; it is not the toast's title. */
   title?: string;
   dedupeKey?: string;
   cooldownMs?: number;
   /** Where another try can't help, whatever the kind of failure. */
   retryable?: false;
-  /** The request that may be tried again. */
-  requestId?: string;
 }
 
 const DESTINATION_OF_RECOVERY: Record<string, OverlayToastDestination> = {
@@ -73,9 +79,10 @@ const DESTINATION_OF_RECOVERY: Record<string, OverlayToastDestination> = {
 };
 
 /** Another try starts from the recording in the history: where none is kept, it could only fail. */
-export function getRetryAction(requestId: string): OverlayToastAction | null {
+export function getRetryAction({ requestId, route }: RetriedRequest): OverlayToastAction | null {
   const isKept = getRuntimeField("config")?.app?.privacy?.persistAudio !== false;
-  return requestId && isKept ? { kind: "retry", label: "Retry", requestId } : null;
+  if (!requestId || !isKept || isForThisComputerOnly(route)) return null;
+  return { kind: "retry", label: "Retry", requestId };
 }
 
 export function showRuntimeFailureToast(
@@ -86,6 +93,7 @@ export function showRuntimeFailureToast(
     cooldownMs = DEFAULT_COOLDOWN_MS,
     retryable,
     requestId = "",
+    route = "cloud",
   }: FailureToastOptions = {},
 ): boolean {
   const failure = getUserFacingError(error, { operation: title, requestId });
@@ -97,7 +105,7 @@ export function showRuntimeFailureToast(
     variant: "error",
     durationMs: 4500,
     destination: DESTINATION_OF_RECOVERY[recovery] ?? null,
-    action: isRetryable ? getRetryAction(requestId.trim()) : null,
+    action: isRetryable ? getRetryAction({ requestId: requestId.trim(), route }) : null,
     diagnosticText: failure.diagnosticText,
     dedupeKey,
     cooldownMs,

@@ -40,7 +40,7 @@ export function heardNobody({ speechMonitor }: VoiceRecording): boolean {
 }
 
 function endCanceledProcessing(stopped: StoppedRecording): void {
-  const { hasTimedOut, recording, result, traceId } = stopped;
+  const { hasTimedOut, recording, result } = stopped;
   const timeout = recording.cloud ? CLOUD_TIMEOUT : LOCAL_TIMEOUT;
   const message = hasTimedOut ? timeout : recording.interruption || "Recording canceled.";
   Object.assign(result, {
@@ -54,8 +54,7 @@ function endCanceledProcessing(stopped: StoppedRecording): void {
     title: "Transcription timed out",
     durationMs: 7000,
     dedupeKey: "recording:processing_timeout",
-    // Another try is made in the cloud, which is not where this one was to be heard.
-    action: recording.cloud && getRetryAction(traceId),
+    action: getRetryAction(recording),
   };
   finishCanceledRecording(stopped, message, hasTimedOut ? toast : null);
 }

@@ -4,12 +4,14 @@ import { fieldsOf } from "../value-kinds.ts";
 import type { HistoryListItem } from "./history-records.ts";
 
 /** Another try runs in the cloud: not with what its speaker wants, and wanted, to be heard here only. */
+export function isForThisComputerOnly(route: unknown): boolean {
+  return route === "local" && getTranscriptionRoutingMode() === "local";
+}
+
 export function staysOnThisComputer({
   mode,
   windowInfoJson,
 }: Pick<HistoryListItem, "mode" | "windowInfoJson">): boolean {
   const { executionMode } = fieldsOf(parseJsonSafe(windowInfoJson));
-  return (
-    executionMode === "local" && mode !== "copilot" && getTranscriptionRoutingMode() === "local"
-  );
+  return mode !== "copilot" && isForThisComputerOnly(executionMode);
 }
