@@ -115,3 +115,21 @@ it("asks a question between two dictations, and a slip of the key changes nothin
   await speakHolding(3);
   await expectInOrder([before, answer, after], known);
 });
+
+it("hears the hold that follows a hands-free sentence which the mouse has ended", async () => {
+  const { cloud, desktop, tovrin } = run;
+  await useTransport(run, "realtime");
+  await desktop.clearText();
+  await tovrin.inPage("main", WATCH_SESSIONS);
+  const known = (await readHistory()).length;
+  const [first = "", second = ""] = SENTENCES;
+  cloud.script.answerNext({ transcript: first, content: first, delayMs: 4000 });
+  cloud.script.answerNext({ transcript: second, content: second });
+  await desktop.keyDown("ctrl", "super", "space");
+  await desktop.keyUp("space", "super", "ctrl");
+  await untilRecording(1);
+  await delay(SPOKEN_MS);
+  await tovrin.inPage("main", `api.invokeEngine("toggleRecording", ["transcription"])`);
+  await speakHolding(2);
+  await expectInOrder([first, second], known);
+});

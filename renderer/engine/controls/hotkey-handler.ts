@@ -265,6 +265,8 @@ export function createEngineHotkeyHandler() {
       const stopped = isListening();
       const details = { eventName, modeName: eventTask, trigger, stopped };
       logHotkeyLatchStage("engine_stop_latched", details);
+      // The key listener has let go of it.
+      state.recording.overlayRecordingLatched = false;
       if (stopped) await toggleRecording(null, trigger);
       return;
     }
