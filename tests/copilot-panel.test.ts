@@ -300,6 +300,35 @@ it("shows each chat where it was left", async () => {
   await page.close();
 });
 
+it("keeps the send button in sight however many pictures go with a question", async () => {
+  const panel = await openPanel();
+  const { page } = panel;
+  const initialScreenshots = Array.from({ length: 6 }, (_, index) => ({
+    sourceId: `window:${index}`,
+    name: "",
+    type: "window" as const,
+    appName: `Application ${index}`,
+    windowTitle: "",
+    hwnd: null,
+    appIconDataUrl: "",
+    dataUrl: PICTURE,
+  }));
+  const isInSight = async () => {
+    const { x, width } = (await page
+      .getByRole("button", { name: "Send message" })
+      .boundingBox()) ?? { x: 0, width: 0 };
+    return x > 0 && x + width < (page.viewportSize()?.width ?? 0);
+  };
+  await panel.openSession(1, { transcriptCleaned: "Which?", initialScreenshots });
+  expect(await isInSight()).toBe(true);
+  await pressEnter(page);
+  await panel.finish(1, "The third.");
+  await page.getByRole("textbox").click();
+  await page.getByRole("button", { name: "Preview Application 5" }).waitFor();
+  expect(await isInSight()).toBe(true);
+  await page.close();
+});
+
 it("looks at no window before it was opened, also with chats of last time", async () => {
   const old = { tabId: "old", title: "Old", phase: "result", transcriptRaw: "Old" };
   const snapshot = { activeTabId: "old", tabOrder: ["old"], tabsById: { old } };

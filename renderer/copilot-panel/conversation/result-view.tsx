@@ -118,7 +118,7 @@ function FollowupInput() {
   const isExpanded = expandedFor === turns;
   return (
     <div className="border-t">
-      <div className={clsx(READING_COLUMN, "grid gap-2 p-3")}>
+      <div className={clsx(READING_COLUMN, "flex flex-col gap-2 p-3")}>
         {isExpanded && <ContextPicker />}
         <CopilotComposer
           inputRef={followupInput}
