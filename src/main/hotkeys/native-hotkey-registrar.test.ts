@@ -169,6 +169,20 @@ it.each([
     NEXT_PRESS,
     ["down hold-dictation", "up hold-dictation"],
   ],
+  [
+    "starts nothing with another latch key under the press that ended it",
+    `${LATCHED}5000+Ctrl 5000+Meta 5100+Space 5200-Space`,
+    5100,
+    "5300+C 5400-C 5500-Ctrl 5500-Meta",
+    [],
+  ],
+  [
+    "starts no second one with a latch key that repeats",
+    `${PRESS}100+Space`,
+    100,
+    "300+Space 330+Space 400-Space 500-Ctrl 500-Meta",
+    [],
+  ],
 ])("%s when a recording has ended", (_name, before, lastHotkeyAtMs, after, expected) => {
   const { registrar, sent, press } = startRegistrar();
   press(before);

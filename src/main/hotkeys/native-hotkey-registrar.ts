@@ -150,7 +150,12 @@ export function createNativeHotkeyRegistrar(
     const isHeld = activeGesture !== null && !activeGesture.latched;
     // The press on its way starts the next recording, and what it latched belongs to that one.
     const isOnItsWay = lastSentAtMs > lastHotkeyAtMs;
-    if (!isHeld && !isOnItsWay) forgetLatch();
+    if (!isHeld && !isOnItsWay) {
+      // The press that ended the recording may still be held, and starts nothing more.
+      const isStillIgnored = ignoreUntilBaseReleased;
+      forgetLatch();
+      ignoreUntilBaseReleased = isStillIgnored;
+    }
     log("native_clear_latched_state", { reason });
   }
 
@@ -232,9 +237,11 @@ export function createNativeHotkeyRegistrar(
       return;
     }
     observedPressedKeys.add(key);
-    if (!pressedKeys.has(key)) pressedKeys.set(key, Date.now());
+    const isRepeat = pressedKeys.has(key);
+    if (!isRepeat) pressedKeys.set(key, Date.now());
     releaseWaits.refresh();
-    reconcile("keydown", key);
+    // A latch key that repeats would start one recording after the other where none can begin.
+    reconcile("keydown", isRepeat ? "" : key);
   }
 
   function handleKeyUp(key: string): void {
