@@ -3,7 +3,7 @@ import {
   isPanelLlmResult,
   isPanelSessionMessage,
 } from "../copilot/panel-payloads.ts";
-import { type FieldTest, isFlag } from "../field-tests.ts";
+import { type FieldTest, isFlag, isWhole, orNull } from "../field-tests.ts";
 import { isHistoryEntryPayload } from "../history/history-entry-payload.ts";
 import { isIndicatorState } from "../overlay/overlay-session.ts";
 import { isFiniteNumber, isRecord } from "../value-kinds.ts";
@@ -82,10 +82,6 @@ const orAbsent =
   (value) =>
     value === undefined || test(value);
 
-function hasFields(record: Record<string, unknown>, fields: Record<string, FieldTest>): boolean {
-  return Object.entries(fields).every(([name, test]) => test(record[name]));
-}
-
 function hasOnly(record: Record<string, unknown>, names: readonly string[]): boolean {
   return Object.keys(record).every((name) => names.includes(name));
 }
@@ -102,20 +98,19 @@ const optional =
 
 /** One record within the default limits whose named fields pass; other fields are free. */
 const recordWith = (fields: Record<string, FieldTest>): ArgumentsValidator =>
-  one((value) => isBoundedRecord(value) && hasFields(value, fields));
+  one((value) => isBoundedRecord(value) && isWhole(fields)(value));
 
 /** The same, with no field beside the named ones. */
 const recordOfOnly = (fields: Record<string, FieldTest>): ArgumentsValidator =>
   one(
     (value) =>
-      isBoundedRecord(value) && hasOnly(value, Object.keys(fields)) && hasFields(value, fields),
+      isBoundedRecord(value) && hasOnly(value, Object.keys(fields)) && isWhole(fields)(value),
   );
 
 const recordWithin = (
   limits: IpcValueLimits,
   fields: Record<string, FieldTest> = {},
-): ArgumentsValidator =>
-  one((value) => isRecord(value) && isBoundedValue(value, 0, limits) && hasFields(value, fields));
+): ArgumentsValidator => one((value) => isBoundedValue(value, 0, limits) && isWhole(fields)(value));
 
 export const noArgs: ArgumentsValidator = (args) => args.length === 0;
 export const optionalRecord = optional(isBoundedRecord);
@@ -157,9 +152,7 @@ export const isTranscriptChange = recordWithin(TRANSCRIPT_VALUE_LIMITS, {
   provisionalUtterances: Array.isArray,
 });
 
-export const isEngineCommandRecord = one(
-  (value) => isRichMediaBoundedRecord(value) && isBoundedText(value.name),
-);
+export const isEngineCommandRecord = recordWithin(RICH_MEDIA_VALUE_LIMITS, { name: isBoundedText });
 
 const isHistoryEntry: FieldTest = (value) =>
   isRichMediaBoundedRecord(value) && isHistoryEntryPayload(value);
@@ -209,17 +202,13 @@ export function isCloudFetchBody(value: unknown): boolean {
   return Object.hasOwn(cloudFetchBodyFields, kind) && !!cloudFetchBodyFields[kind]?.(value);
 }
 
-export const isCloudFetchRequest = one(
-  (value) =>
-    isRichMediaBoundedRecord(value) &&
-    hasFields(value, {
-      requestId: orAbsent(isTextOf(0, 128)),
-      url: isBoundedText,
-      method: orAbsent(isBoundedText),
-      headers: orAbsent(isHeaders),
-      body: (body) => body === undefined || body === null || isCloudFetchBody(body),
-    }),
-);
+export const isCloudFetchRequest = recordWithin(RICH_MEDIA_VALUE_LIMITS, {
+  requestId: orAbsent(isTextOf(0, 128)),
+  url: isBoundedText,
+  method: orAbsent(isBoundedText),
+  headers: orAbsent(isHeaders),
+  body: orAbsent(orNull(isCloudFetchBody)),
+});
 
 const isOpusChunk: FieldTest = (value) =>
   !Array.isArray(value) &&
@@ -271,7 +260,7 @@ export const isOverlayInputHealthRequest = recordOfOnly({
 export const isOverlayPositionRequest = recordWith({ x: isFiniteNumber, y: isFiniteNumber });
 
 export const isOverlaySizeRequest = recordWith({
-  size: (value) => isBoundedRecord(value) && hasFields(value, { width: isSide, height: isSide }),
+  size: isWhole({ width: isSide, height: isSide }),
 });
 
 export const isOverlayPaintRequest = recordWith({ generation: isCount, sequence: isCount });
@@ -356,9 +345,7 @@ export const isRealtimeAsrSessionRequest = recordWith({ sessionId: isFilledText 
 
 // The socket requests carry up to 32 MiB of audio and are checked field by field, not walked.
 const socketRecord = (fields: Record<string, FieldTest>): ArgumentsValidator =>
-  one(
-    (value) => isRecord(value) && hasOnly(value, Object.keys(fields)) && hasFields(value, fields),
-  );
+  one((value) => isRecord(value) && hasOnly(value, Object.keys(fields)) && isWhole(fields)(value));
 
 export const isRealtimeSocketOpenRequest = socketRecord({
   socketId: isFilledText,
