@@ -16,7 +16,7 @@ it("reports what it can read, and counts every look", () => {
       getMeetingStatus: () => ({ downloaded: false }),
     },
   );
-  const snapshot = service.refresh();
+  const snapshot = service.getSnapshot();
   expect(isVoiceCapabilitySnapshot(snapshot)).toBe(true);
   expect(snapshot).toMatchObject({
     revision: 1,
@@ -24,6 +24,7 @@ it("reports what it can read, and counts every look", () => {
     models: { transcription: "ready", cleanup: "unknown", meeting: "missing" },
     permissions: { microphone: "granted", accessibility: "denied", inputMonitoring: "unknown" },
   });
+  expect(service.getSnapshot()).toBe(snapshot);
   expect(service.refresh().revision).toBe(2);
 });
 

@@ -33,20 +33,24 @@ export function createVoiceCapabilityService(
   readers: VoiceCapabilityReaders,
 ) {
   let revision = 0;
-  return {
-    refresh(): VoiceCapabilitySnapshot {
-      revision += 1;
-      return buildVoiceCapabilitySnapshot({
-        revision,
-        authState: ctx.getAuthState(),
-        config: ctx.getConfig(),
-        permissions: readGuarded(readers.getPermissions),
-        transcriptionModelStatus: readGuarded(readers.getTranscriptionStatus),
-        cleanupModelStatus: readGuarded(readers.getCleanupStatus),
-        meetingModelStatus: readGuarded(readers.getMeetingStatus),
-      });
-    },
-  };
+  let latest: VoiceCapabilitySnapshot | null = null;
+
+  function refresh(): VoiceCapabilitySnapshot {
+    revision += 1;
+    latest = buildVoiceCapabilitySnapshot({
+      revision,
+      authState: ctx.getAuthState(),
+      config: ctx.getConfig(),
+      permissions: readGuarded(readers.getPermissions),
+      transcriptionModelStatus: readGuarded(readers.getTranscriptionStatus),
+      cleanupModelStatus: readGuarded(readers.getCleanupStatus),
+      meetingModelStatus: readGuarded(readers.getMeetingStatus),
+    });
+    return latest;
+  }
+
+  /** The latest snapshot reads no files again. */
+  return { refresh, getSnapshot: () => latest ?? refresh() };
 }
 
 function buildVoiceCapabilitySnapshot(sources: CapabilitySources): VoiceCapabilitySnapshot {
