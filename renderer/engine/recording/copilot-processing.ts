@@ -2,6 +2,7 @@ import type { CopilotTransport } from "../../../src/shared/copilot/panel-message
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { Transcript } from "../cloud/transcribe-audio.ts";
+import { recordCopilotContextAvailabilityTrace } from "../copilot/context-availability.ts";
 import { resolveCopilotContext } from "../copilot/context-snapshot.ts";
 import { notifyCopilotPanelRecordingDone } from "../copilot/panel-hand-off.ts";
 import { buildPanelInitialScreenshots } from "../copilot/panel-screenshots.ts";
@@ -20,13 +21,15 @@ export async function collectCopilotContext(stopped: StoppedRecording): Promise<
   const { copilotContext, overlayCopilotOptions, stageTimings } = stopped.recording;
   const startedAtMs = Date.now();
   const context = await resolveCopilotContext(copilotContext, overlayCopilotOptions);
+  const screenshotDataUrl = context.screenshotSeed?.dataUrl ?? null;
   Object.assign(stopped, {
     ...context,
     includeScreenshot: overlayCopilotOptions.includeScreenshot,
-    screenshotDataUrl: context.screenshotSeed?.dataUrl ?? null,
+    screenshotDataUrl,
   });
   appendTraceDetails(stageTimings, copilotContext?.stageTimings);
   appendTraceDetailTiming(stageTimings, "copilot_context_collection", startedAtMs);
+  recordCopilotContextAvailabilityTrace(stageTimings, { ...context, screenshotDataUrl });
   if (!context.windowInfo.contextStatus.missing.includes("screenshot")) return;
   showRuntimeToast({
     title: "Screenshot unavailable",

@@ -203,8 +203,7 @@ function explainFailure({ mode, recording, result, traceId }: StoppedRecording, 
       dedupeKey,
       cooldownMs: 0,
       requestId: traceId,
-      // Another try is made in the cloud, which is not where this one was to be heard.
-      ...(!recording.cloud && { retryable: false }),
+      route: recording.route,
     });
   }
 }
