@@ -4,7 +4,7 @@ import { ENTITLEMENT_KEYS, signedOutAuthState } from "../src/shared/cloud/accoun
 import { type AppConfig, SETTINGS_SECTION_IDS } from "../src/shared/settings/app-config.ts";
 import { DEFAULT_CONFIG } from "../src/shared/settings/config-defaults.ts";
 import { findAccessibilityFaults } from "./accessibility.ts";
-import { createMainPageStage } from "./scripted-main-page.ts";
+import { answerRequest, createMainPageStage } from "./scripted-main-page.ts";
 
 const ACCOUNT = {
   tier: "free",
@@ -111,8 +111,23 @@ it("keeps the focus where the user works", async () => {
   await page.getByRole("button", { name: "Delete rule" }).last().press("Enter");
   expect(await focused.textContent()).toBe("Add rule");
 
-  // A link leads to the top of another page, and is hidden with its own.
+  // What works on something is neither pressed again nor left.
   await open(page, "privacy");
+  await page.getByRole("button", { name: "Clear request history" }).press("Enter");
+  const clear = page.getByRole("alertdialog").getByRole("button", { name: /^Clear/ });
+  await clear.press("Enter");
+  await page.getByText("Clearing…").waitFor();
+  await page.keyboard.press("Escape");
+  await clear.press("Enter");
+  expect(await focused.textContent()).toBe("Clearing…");
+  const failure = { success: false, deleted: 0, error: "The disk is full." };
+  await answerRequest(page, "clearHistory", 0, failure);
+  await page.getByRole("alertdialog").getByText("The disk is full.").waitFor();
+  expect(await page.evaluate(() => script.waiting.clearHistory?.length)).toBe(1);
+  await page.keyboard.press("Escape");
+  await expect.poll(() => focused.textContent()).toBe("Clear request history");
+
+  // A link leads to the top of another page, and is hidden with its own.
   await page.getByRole("button", { name: "Manage account" }).press("Enter");
   await page.getByRole("heading", { name: "Monthly usage" }).waitFor();
   expect(await focused.evaluate((element) => [element.scrollTop, element.tabIndex])).toEqual([

@@ -23,7 +23,12 @@ export function PracticeBlockerCard({ blocker, isRetrying, onRetry }: PracticeBl
         <DescriptionText>
           Fix the issue, then retry this practice. You can also skip it and continue setup.
         </DescriptionText>
-        <Button {...ALLOW_BLUR} variant="outline" disabled={isRetrying} onClick={onRetry}>
+        <Button
+          {...ALLOW_BLUR}
+          variant="outline"
+          aria-disabled={isRetrying}
+          onClick={() => !isRetrying && onRetry()}
+        >
           {isRetrying && <LoaderCircle className="size-4 animate-spin" />}
           {isRetrying
             ? "Checking…"

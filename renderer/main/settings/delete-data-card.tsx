@@ -47,6 +47,7 @@ export function DeleteDataCard({ onNavigate, onMeetingHistory }: DeleteDataCardP
     setAsking(true);
   };
   const clear = async () => {
+    if (isClearing) return;
     setClearing(true);
     try {
       await clearLocalHistory(kind);
@@ -104,12 +105,18 @@ export function DeleteDataCard({ onNavigate, onMeetingHistory }: DeleteDataCardP
         open={isAsking}
         title={TEXTS[kind].title}
         description={TEXTS[kind].description}
+        isBusy={isClearing}
         action={
-          <Button variant="destructive" disabled={isBusy || isClearing} onClick={clear}>
+          <Button
+            variant="destructive"
+            disabled={isBusy}
+            aria-disabled={isClearing}
+            onClick={clear}
+          >
             {isClearing ? "Clearing…" : "Clear local data"}
           </Button>
         }
-        onClose={() => !isClearing && setAsking(false)}
+        onClose={() => setAsking(false)}
       >
         {isBusy && <DescriptionText>Wait until recording and processing finish.</DescriptionText>}
         <StatusLine {...status} />

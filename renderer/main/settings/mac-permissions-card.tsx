@@ -100,7 +100,11 @@ export function MacPermissionsCard() {
           title={title}
           description={description}
           control={
-            <Button variant="outline" disabled={isBusy} onClick={() => request(kind)}>
+            <Button
+              variant="outline"
+              aria-disabled={isBusy}
+              onClick={() => !isBusy && request(kind)}
+            >
               {permissions && isGranted(permissions) ? "Granted" : action}
             </Button>
           }
@@ -108,7 +112,12 @@ export function MacPermissionsCard() {
       ))}
       <div className="flex items-center justify-between gap-4">
         <StatusLine message={status.message || summary} isError={status.isError} />
-        <Button variant="outline" size="sm" disabled={isBusy} onClick={refresh}>
+        <Button
+          variant="outline"
+          size="sm"
+          aria-disabled={isBusy}
+          onClick={() => !isBusy && refresh()}
+        >
           Refresh
         </Button>
       </div>

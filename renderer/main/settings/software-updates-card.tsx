@@ -66,7 +66,11 @@ export function SoftwareUpdatesCard() {
               </Button>
             )}
             {state?.canCheck && (
-              <Button variant="outline" disabled={isBusy} onClick={() => run(check)}>
+              <Button
+                variant="outline"
+                aria-disabled={isBusy}
+                onClick={() => !isBusy && run(check)}
+              >
                 {state.phase === "error" ? "Retry" : "Check for updates"}
               </Button>
             )}

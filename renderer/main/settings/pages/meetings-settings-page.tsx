@@ -42,7 +42,7 @@ function MeetingModelCard() {
           <Button
             id="meeting-download-btn"
             variant="outline"
-            disabled={download.busy}
+            aria-disabled={download.busy}
             onClick={() => downloadLocalModel("meeting")}
           >
             {download.buttonLabel}
