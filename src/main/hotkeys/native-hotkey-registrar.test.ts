@@ -303,3 +303,11 @@ it("waits until the gesture keys have stayed up", async () => {
   vi.advanceTimersByTime(40);
   expect(await speaking).toMatchObject({ released: true });
 });
+
+it("holds no text back for keys whose release nobody will tell", async () => {
+  const { registrar, listener, press } = startRegistrar();
+  press(PRESS);
+  const waiting = registrar.waitForGestureKeysReleased({ timeoutMs: 5000, settleMs: 40 });
+  listener.emit("lost");
+  expect(await waiting).toMatchObject({ reason: "input_reset", remainingKeys: [] });
+});

@@ -120,7 +120,11 @@ export function createNativeHotkeyRegistrar(
     next.on("keydown", ({ key }) => handleKeyDown(readKeyName(key)));
     next.on("keyup", ({ key }) => handleKeyUp(readKeyName(key)));
     next.on("error", (error) => logger.warn(`Native hotkey listener error: ${error.message}`));
-    next.on("lost", endGesture);
+    next.on("lost", () => {
+      endGesture();
+      // It may be long before the listener is back, and texts wait for the release of these keys.
+      forgetKeys();
+    });
     next.on("ready", () => {
       resetInputState("listener-ready");
       sendChords();
@@ -141,8 +145,7 @@ export function createNativeHotkeyRegistrar(
     chords = null;
     captureMode = false;
     forgetLatch();
-    forgetKeys();
-    releaseWaits.endAll("listener_stopped");
+    forgetKeys("listener_stopped");
   }
 
   function clearLatchedState(reason = "", lastHotkeyAtMs = Number.POSITIVE_INFINITY): void {
@@ -178,7 +181,6 @@ export function createNativeHotkeyRegistrar(
     forgetLatch();
     clearLatchedState(reason);
     forgetKeys();
-    releaseWaits.endAll("input_reset");
     listener?.resetInputState(reason);
     log("native_reset_input_state", { reason });
   }
@@ -409,10 +411,11 @@ export function createNativeHotkeyRegistrar(
     ignoreUntilBaseReleased = false;
   }
 
-  function forgetKeys(): void {
+  function forgetKeys(reason: "input_reset" | "listener_stopped" = "input_reset"): void {
     baseWasPressed = false;
     pressedKeys.clear();
     observedPressedKeys.clear();
+    releaseWaits.endAll(reason);
   }
 
   function cancelTapStop(): void {
