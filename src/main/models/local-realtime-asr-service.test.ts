@@ -158,6 +158,16 @@ it("gives a model's memory back, but not while somebody speaks", async () => {
   expect(script.starts).toBe(2);
 });
 
+it("hears again after a restart, with a new helper program", async () => {
+  await service.startSession("one", english);
+  service.shutdown();
+  expect(() => service.sendAudio("one", 1, SECOND)).toThrow("not active");
+  service.restart();
+  await service.startSession("two", english);
+  service.sendAudio("two", 1, SECOND);
+  expect([script.starts, script.commands().slice(2)]).toEqual([2, ["load", "start", "audio"]]);
+});
+
 it("lets go of model files while they change, and of no others", async () => {
   const englishDir = getModelDirectory(ENGLISH);
   await service.startSession("one", english);

@@ -184,6 +184,13 @@ export class LocalRealtimeAsrService extends EventEmitter<{ event: [LocalSpeechE
     this.#helper.stop();
   }
 
+  /** With a new helper program, also after a shutdown. */
+  restart(): void {
+    this.shutdown();
+    this.#helper.stopForReuse();
+    this.#helper.start();
+  }
+
   #isInUse(): boolean {
     return this.#starting.size > 0 || this.#session !== null;
   }
