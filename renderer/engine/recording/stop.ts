@@ -3,7 +3,7 @@ import { releaseMicrophoneAfterRecording } from "../audio/microphone.ts";
 import { stopOverlayWaveformLevelMonitor } from "../pill/overlay-publication.ts";
 import { getRetryAction, showRuntimeToast } from "../pill/toasts.ts";
 import { setStatus } from "../state/dictation-panel.ts";
-import { isCurrent, recordingLifecycle } from "../state/runtime-state.ts";
+import { isCurrent, recordingLifecycle, state } from "../state/runtime-state.ts";
 import { getQuickProcessingText } from "../state/task.ts";
 import { getRecordingTask, type VoiceRecording } from "../state/voice-recording.ts";
 import { deliverResult, finishProcessedRecording, handleProcessingFailure } from "./deliver.ts";
@@ -111,9 +111,27 @@ export function enterProcessing(recording: VoiceRecording): void {
   recordingLifecycle.markFinalizing();
 }
 
+/** Without a recogniser nothing is written: whoever spoke has to know where their words are. */
+function tellWhereWordsAre(message: string, stopped: StoppedRecording, { text }: LiveSpeech) {
+  const isKept = text !== "" || state.config?.app.privacy.persistAudio !== false;
+  if (!isKept || shouldCancelRecordingForDuration(stopped.audioDurationMs)) return message;
+  return `${message.replace(/\.$/, "")}. What you said until then is in the history.`;
+}
+
 /** A microphone that drops out ends the recording; what it heard until then is written. */
-function reportInterruption({ captureFailure }: VoiceRecording): void {
-  if (captureFailure) showRuntimeToast({ ...captureFailure, variant: "warning", cooldownMs: 0 });
+function reportInterruption(stopped: StoppedRecording, speech: LiveSpeech): void {
+  const { captureFailure } = stopped.recording;
+  if (!captureFailure) return;
+  const { isRecognitionLost, message } = captureFailure;
+  showRuntimeToast({
+    ...captureFailure,
+    ...(isRecognitionLost && {
+      message: tellWhereWordsAre(message, stopped, speech),
+      durationMs: 7000,
+    }),
+    variant: "warning",
+    cooldownMs: 0,
+  });
 }
 
 /** Ends a request whose audio is complete, in the one way that its stop and its sound allow. */
@@ -127,7 +145,6 @@ export async function endRecording(
   recording.stopIntent = "process";
   const stopped = createStoppedRecording(recording, stopIntent);
   stopped.localFinalizationMs = speech.finalizationMs;
-  reportInterruption(recording);
 
   if (shouldBypassRecordingProcessing(stopIntent)) {
     if (recording.interruption && !shouldCancelRecordingForDuration(stopped.audioDurationMs)) {
@@ -137,6 +154,7 @@ export async function endRecording(
     finishCanceledRecording(stopped, "Recording canceled.");
     return;
   }
+  reportInterruption(stopped, speech);
   if (!speech.failure && shouldCancelRecordingForDuration(stopped.audioDurationMs)) {
     // A microphone that was unplugged is not the user's haste.
     const toast = recording.captureFailure ? null : {};
