@@ -94,7 +94,7 @@ describe("engine page", () => {
     setRuntimeField("currentMode", "dictation");
     await Promise.resolve();
     const recording = { isRecording: false, isProcessing: true, currentMode: "dictation" };
-    expect(engine.said).toEqual([
+    expect(engine.said.filter(([member]) => member === "publishEngineState")).toEqual([
       ["publishEngineState", { recording: expect.objectContaining(recording) }],
     ]);
     recordingLifecycle.release();

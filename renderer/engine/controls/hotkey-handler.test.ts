@@ -161,6 +161,20 @@ describe("engine hotkey handler", () => {
     expect(cancelQuickRecording).toHaveBeenCalledTimes(2);
   });
 
+  it("keys whose recording was cancelled while it began do not begin another one", async () => {
+    const slowStart = Promise.withResolvers<void>();
+    toggleRecording.mockImplementationOnce(() => slowStart.promise);
+    const presses = [send(holdDown)];
+    await vi.waitFor(() => expect(toggleRecording).toHaveBeenCalled());
+    const latch: Payload = { phase: "down", gesture: "latch-dictation", latched: true };
+    presses.push(send({ ...latch, triggeredAtMs: 9 }));
+    slowStart.resolve();
+    await Promise.all(presses);
+    expect(toggleRecording).toHaveBeenCalledOnce();
+    // Else the key listener would take the next press for a stop.
+    expect(clearLatch).toHaveBeenCalledExactlyOnceWith("nothing-to-latch", 9);
+  });
+
   it("a question that can't be asked leaves the dictation to its key", async () => {
     allowCopilot(false);
     await send(holdDown);

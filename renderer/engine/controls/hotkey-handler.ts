@@ -252,6 +252,7 @@ export function createEngineHotkeyHandler() {
   async function processHotkeyEvent(
     eventName: HotkeyEventName,
     trigger: EngineHotkeyTrigger,
+    wasStarting: boolean,
   ): Promise<void> {
     const isDown = trigger.phase === "down";
     state.lastHotkeyAtMs = trigger.triggeredAtMs;
@@ -265,13 +266,16 @@ export function createEngineHotkeyHandler() {
       const stopped = isListening();
       const details = { eventName, modeName: eventTask, trigger, stopped };
       logHotkeyLatchStage("engine_stop_latched", details);
-      // The key listener has let go of it.
-      state.recording.overlayRecordingLatched = false;
       if (stopped) await toggleRecording(null, trigger);
       return;
     }
     if (latchGesture.startsWith("latch-") && isListening()) {
       await latchOrSwitch(eventName, eventTask, trigger);
+      return;
+    }
+    if (latchGesture && wasStarting) {
+      // It was meant for the start that its own keys had set off. That was cancelled, or has failed.
+      bridge().clearNativeHotkeyLatchState?.("nothing-to-latch", state.lastHotkeyAtMs);
       return;
     }
     const action = decide(eventName, eventTask, trigger);
@@ -307,7 +311,8 @@ export function createEngineHotkeyHandler() {
     ): Promise<void> {
       const trigger = normalizeEngineHotkeyTrigger(eventName, payload);
       interruptStartOnEarlyRelease(eventName, trigger);
-      const done = chain.then(() => processHotkeyEvent(eventName, trigger));
+      const wasStarting = pendingStart !== null;
+      const done = chain.then(() => processHotkeyEvent(eventName, trigger, wasStarting));
       chain = done.catch(() => {});
       return done;
     },

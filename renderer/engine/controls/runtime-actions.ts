@@ -44,9 +44,8 @@ onRecordingEnd(({ lastHotkeyAtMs }) => tidyUpAfterRecording(lastHotkeyAtMs));
 // Whoever ended a hands-free recording with the mouse may hold the hotkey before its words are
 // written. The key listener would take that for the end of this one.
 recordingLifecycle.subscribe(({ isProcessing }) => {
-  const { lastHotkeyAtMs, overlayRecordingLatched } = state.recording;
-  if (!isProcessing || !overlayRecordingLatched) return;
-  bridge().clearNativeHotkeyLatchState?.("recording-stopped", lastHotkeyAtMs);
+  if (!isProcessing) return;
+  bridge().clearNativeHotkeyLatchState?.("recording-stopped", state.recording.lastHotkeyAtMs);
 });
 
 const controlActions = createTranscriptionControlActions({
