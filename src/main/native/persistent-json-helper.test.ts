@@ -54,6 +54,7 @@ it.each([
   await expect(helper.request(command, {}, { timeoutMs })).rejects.toThrow(message);
   await expect(helper.request("echo")).rejects.toThrow("test is not running.");
 
+  expect(helper.state).toBe("failed");
   await vi.waitUntil(() => helper.start());
   const answer = await helper.request("echo", { text: "größer 🙂" }, { timeoutMs: 5000 });
   expect(answer.text).toBe("größer 🙂");
@@ -77,4 +78,13 @@ it("keeps running after a refusal, and refuses what it could not send", async ()
   await expect(
     helper.request("echo", { text: "again" }, { timeoutMs: 5000 }),
   ).resolves.toMatchObject({ text: "again" });
+});
+
+it("starts again at once after a failure or a stop for good when it is told to", async () => {
+  const helper = createHelper();
+  await helper.request("rubbish").catch(() => {});
+  expect([helper.start(), helper.restart(), helper.state]).toEqual([false, true, "running"]);
+  helper.stop();
+  expect([helper.start(), helper.state, helper.restart()]).toEqual([false, "stopped", true]);
+  await expect(helper.request("echo", {}, { timeoutMs: 5000 })).resolves.toBeDefined();
 });

@@ -46,6 +46,7 @@ export class PersistentJsonHelper extends EventEmitter<{
   exit: [];
 }> {
   proc: ChildProcessWithoutNullStreams | null = null;
+  state: "stopped" | "starting" | "running" | "failed" = "stopped";
 
   readonly #name: string;
   readonly #binaryPath: string | (() => string);
@@ -69,6 +70,7 @@ export class PersistentJsonHelper extends EventEmitter<{
   start(): boolean {
     if (this.#shuttingDown || this.#restartTimer) return false;
     if (this.proc) return true;
+    this.state = "starting";
     try {
       const binaryPath =
         typeof this.#binaryPath === "function" ? this.#binaryPath() : this.#binaryPath;
@@ -77,6 +79,7 @@ export class PersistentJsonHelper extends EventEmitter<{
       this.#fail(asError(error));
       return false;
     }
+    this.state = "running";
     return true;
   }
 
@@ -157,6 +160,12 @@ export class PersistentJsonHelper extends EventEmitter<{
     });
   }
 
+  /** Also after a stop for good. */
+  restart(): boolean {
+    this.stopForReuse();
+    return this.start();
+  }
+
   #startedProcess(): ChildProcessWithoutNullStreams {
     if (!this.start() || !this.proc?.stdin.writable) {
       throw new Error(`${this.#name} is not running.`);
@@ -234,6 +243,7 @@ export class PersistentJsonHelper extends EventEmitter<{
   }
 
   #fail(error: Error): void {
+    this.state = "failed";
     this.#cleanUp(error);
     if (this.listenerCount("error") > 0) this.emit("error", error);
     const delayMs = BACKOFF_MS[this.#restartAttempt];
@@ -248,6 +258,7 @@ export class PersistentJsonHelper extends EventEmitter<{
     clearTimeout(this.#restartTimer ?? undefined);
     this.#restartTimer = null;
     this.#cleanUp(new Error(`${this.#name} stopped.`));
+    this.state = "stopped";
   }
 
   #cleanUp(error: Error): void {
