@@ -300,7 +300,7 @@ it("shows each chat where it was left", async () => {
   await page.close();
 });
 
-it("keeps the send button in sight however many pictures go with a question", async () => {
+it("keeps all buttons in reach however many pictures go with a question", async () => {
   const panel = await openPanel();
   const { page } = panel;
   const initialScreenshots = Array.from({ length: 6 }, (_, index) => ({
@@ -313,19 +313,21 @@ it("keeps the send button in sight however many pictures go with a question", as
     appIconDataUrl: "",
     dataUrl: PICTURE,
   }));
-  const isInSight = async () => {
-    const { x, width } = (await page
-      .getByRole("button", { name: "Send message" })
-      .boundingBox()) ?? { x: 0, width: 0 };
-    return x > 0 && x + width < (page.viewportSize()?.width ?? 0);
+  const isInSight = async (name: string) => {
+    const button = await page.getByRole("button", { name }).boundingBox();
+    return !!button && button.x > 0 && button.x + button.width < 500;
   };
   await panel.openSession(1, { transcriptCleaned: "Which?", initialScreenshots });
-  expect(await isInSight()).toBe(true);
+  expect(await isInSight("Send message")).toBe(true);
+  expect(await isInSight("Remove Application 5")).toBe(false);
+  await page.getByRole("button", { name: "Preview Application 0" }).hover();
+  await page.mouse.wheel(0, 2000);
+  await expect.poll(() => isInSight("Remove Application 5")).toBe(true);
   await pressEnter(page);
   await panel.finish(1, "The third.");
   await page.getByRole("textbox").click();
   await page.getByRole("button", { name: "Preview Application 5" }).waitFor();
-  expect(await isInSight()).toBe(true);
+  expect(await isInSight("Send message")).toBe(true);
   await page.close();
 });
 

@@ -254,7 +254,11 @@ export function ContextPicker() {
 
   return (
     <div className="flex h-7 items-center gap-1">
-      <div className="flex min-w-0 flex-1 gap-1 overflow-x-auto [scrollbar-width:none]">
+      <div
+        // The wheel of a mouse turns one way only.
+        onWheel={({ currentTarget, deltaY }) => currentTarget.scrollBy({ left: deltaY })}
+        className="flex min-w-0 flex-1 gap-1 overflow-x-auto [scrollbar-width:none]"
+      >
         {screenshots.map((screenshot) => (
           <ScreenshotChip
             // Two pictures of one window can share their id.
