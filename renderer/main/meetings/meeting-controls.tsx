@@ -54,7 +54,7 @@ function AudioChoice() {
       </Label>
       <RadioGroup
         aria-label="Meeting audio"
-        className="-mx-3 gap-1"
+        className="-mx-3 -mb-3 gap-1"
         value={captureMode}
         disabled={captureModeDisabled}
         onValueChange={(value) => askEngine("setMeetingCaptureMode", value)}

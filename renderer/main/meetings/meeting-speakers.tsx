@@ -37,14 +37,14 @@ export function MeetingSpeakers() {
   );
   if (!identifySpeakers) return null;
   return (
-    <Card className="grid gap-3 p-5">
+    <Card className="@container grid gap-3 p-5">
       <CardHeading>Speakers</CardHeading>
       {speakerLabels.length === 0 && (
         <DescriptionText>
           Names appear here once the meeting starts and Tovrin has heard each person.
         </DescriptionText>
       )}
-      <ul id="meeting-speakers" className="grid gap-3 empty:hidden">
+      <ul id="meeting-speakers" className="grid @sm:grid-cols-2 gap-3 empty:hidden">
         {speakerLabels.map((label) => (
           <SpeakerName key={label} label={label} name={speakerNames[label] ?? ""} />
         ))}

@@ -19,7 +19,8 @@ export default function MeetingLivePanel() {
         Meetings is in beta. Review speaker names and important details before sharing the
         transcript.
       </DescriptionText>
-      <div className="grid gap-4 min-[720px]:min-h-0 min-[720px]:flex-1 min-[720px]:grid-cols-[300px_minmax(0,1fr)]">
+      {/* The transcript's lines have a longest length. What they can't use of a wide window goes to the left. */}
+      <div className="grid gap-4 min-[720px]:min-h-0 min-[720px]:flex-1 min-[720px]:grid-cols-[clamp(300px,100vw-876px,464px)_minmax(0,1fr)]">
         {/* Its scroll bar stands between the columns, where room is kept for it. */}
         <div className="grid content-start gap-4 min-[720px]:-mr-3 min-[720px]:overflow-y-auto min-[720px]:pb-6 min-[720px]:[scrollbar-gutter:stable]">
           <MeetingControls />
