@@ -380,6 +380,26 @@ describe("the live transcript", () => {
     expect(preview.bounds).toEqual(place);
   });
 
+  it("grows with its words, but not over the copilot panel", async () => {
+    const { applyIndicatorState, paint, paintPreview, shell, preview, ...manager } =
+      await openOverlay({ idleQuickLineEnabled: false, liveTranscriptPreviewMode: "full" });
+    applyIndicatorState(speaking);
+    paint();
+    applyIndicatorState(speaking);
+    paintPreview();
+    const { x, y, width, height } = preview.bounds;
+    const { getRendererWindows } = await import("../surfaces/window-state.ts");
+    const panel = new shell.BrowserWindow({ x, y: y - 520, width: 500, height: 420 });
+    getRendererWindows()["copilot-panel"] = panel as never;
+
+    const { sequence } = manager.previewState();
+    manager.reportOverlayPreviewContentHeight({ sequence, height: 400 });
+    expect(preview.bounds).toEqual({ x, y: y + height - 400, width, height: 400 });
+    panel.visible = true;
+    applyIndicatorState(speaking);
+    expect(preview.bounds).toEqual({ x, y: y - 99, width, height: height + 99 });
+  });
+
   it("spares the pill the words, but no change of its own", async () => {
     const { applyIndicatorState, paint, sent, previewState } = await openOverlay();
     applyIndicatorState(speaking);

@@ -182,8 +182,8 @@ function limit(value: number, min: number, max: number): number {
 
 /**
  * Above the pill and centred on it, inside the work area; below it when there is no room above. A
- * full preview grows with its text up to half the screen, never over the pill; a compact one keeps
- * its height.
+ * full preview grows with its text up to half the screen, never over the pill or the neighbour that
+ * somebody reads; a compact one keeps its height.
  */
 export function getOverlayPreviewBounds(input: {
   baseSize: Size;
@@ -196,28 +196,32 @@ export function getOverlayPreviewBounds(input: {
   gap: number;
   edgePaddingX: number;
   edgePaddingY: number;
+  neighbour?: Rectangle | null;
 }): Rectangle {
   const { baseSize, workArea: area, anchorTop, anchorBottom, gap, edgePaddingX } = input;
-  const minX = area.x + edgePaddingX;
+  const width = Math.min(baseSize.width, area.width - 2 * edgePaddingX);
+  const x = limit(
+    Math.round(input.anchorCenterX - width / 2),
+    area.x + edgePaddingX,
+    area.x + area.width - width - edgePaddingX,
+  );
   const minY = area.y + input.edgePaddingY;
   const maxY = area.y + area.height - input.edgePaddingY;
-  const roomAbove = anchorTop - gap - minY;
-  const roomBelow = maxY - anchorBottom - gap;
+  let [ceiling, floor] = [minY, maxY];
+  const { neighbour } = input;
+  if (neighbour && neighbour.x < x + width && x < neighbour.x + neighbour.width) {
+    const neighbourBottom = neighbour.y + neighbour.height;
+    if (neighbourBottom <= anchorTop) ceiling = Math.max(ceiling, neighbourBottom + gap);
+    if (neighbour.y >= anchorBottom) floor = Math.min(floor, neighbour.y - gap);
+  }
+  const roomAbove = anchorTop - gap - ceiling;
+  const roomBelow = floor - anchorBottom - gap;
   const isAbove = roomAbove >= baseSize.height || roomBelow < baseSize.height;
-  const width = Math.min(baseSize.width, area.width - 2 * edgePaddingX);
   let { height } = baseSize;
   if (input.presentationMode === "full") {
     const room = Math.min(Math.floor(area.height / 2), isAbove ? roomAbove : roomBelow);
     height = limit(Math.ceil(input.measuredContentHeight), height, room);
   }
-  return {
-    x: limit(
-      Math.round(input.anchorCenterX - width / 2),
-      minX,
-      area.x + area.width - width - edgePaddingX,
-    ),
-    y: limit(isAbove ? anchorTop - height - gap : anchorBottom + gap, minY, maxY - height),
-    width,
-    height,
-  };
+  const y = isAbove ? anchorTop - height - gap : anchorBottom + gap;
+  return { x, y: limit(y, minY, maxY - height), width, height };
 }

@@ -12,7 +12,7 @@ import type {
 import type { OverlayPhase } from "../../../shared/overlay/overlay-session.ts";
 import { OVERLAY_LIFECYCLE_TIMING } from "../../surfaces/overlay-lifecycle-timing.ts";
 import { getRendererSupervisor } from "../../surfaces/surface-recovery.ts";
-import { sendToSurface } from "../../surfaces/window-state.ts";
+import { getLiveWindow, sendToSurface } from "../../surfaces/window-state.ts";
 import type { OverlayPaintResult } from "../overlay-presentation.ts";
 import {
   buildOverlayPayload,
@@ -88,6 +88,11 @@ function getOverlayPreviewPayload(payload: OverlayPayload): OverlayPreviewState 
 const isRevealed = (): boolean =>
   OVERLAY_PREVIEW_USES_OPACITY_GATE ? card.revealed : (getPreviewWindow()?.isVisible() ?? false);
 
+function getVisiblePanelBounds(): Rectangle | null {
+  const panel = getLiveWindow("copilot-panel");
+  return panel?.isVisible() && !panel.isMinimized() ? panel.getBounds() : null;
+}
+
 /** Where the live transcript stands beside a pill in that place. */
 export function placePreview(
   overlayBounds: Rectangle,
@@ -107,6 +112,7 @@ export function placePreview(
     gap: Math.max(1, Math.round(geometry.scale)),
     edgePaddingX: OVERLAY_EDGE_PAD_X,
     edgePaddingY: OVERLAY_EDGE_PAD_Y,
+    neighbour: getVisiblePanelBounds(),
   });
 }
 
