@@ -288,12 +288,20 @@ test("names that are given after the end reach the saved meeting, until the next
     speakerNames: { You: "Guess", "Speaker A": "Dora" },
     finalText: "[00:03] Guess: Good morning\n[00:03] Dora: Hello",
   });
+  // A next one that does not begin leaves this one on the screen.
+  devices.getUserMedia.mockRejectedValue(new Error("Permission denied"));
+  await toggle();
+  setMeetingSpeakerName("You", "An");
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(controller.saved.at(-1)).toMatchObject({ speakerNames: { You: "An" } });
+  devices.getUserMedia.mockImplementation(async () => openStream("audio"));
   setMeetingSpeakerName("You", "Ana");
   await toggle();
   expect(controller.saved.at(-1)).toMatchObject({ speakerNames: { You: "Ana" } });
   setMeetingSpeakerName("You", "Somebody else");
   await toggle();
   expect(controller.saved.map(({ requestId }) => requestId === saved?.requestId)).toEqual([
+    true,
     true,
     true,
     true,

@@ -59,16 +59,20 @@ export function saveLaterSpeakerNames(requestId: string): void {
   };
   const stopFollowing = subscribeMeetingUiState(() => {
     const { speakerNames, finalizedUtterances: shown } = getMeetingView();
-    const isShown = shown === finalizedUtterances;
-    if (isShown && meetingSession.getSnapshot().phase === "idle") {
-      if (speakerNames === known) return;
+    if (shown !== finalizedUtterances) {
+      stopFollowing();
+      clearTimeout(timer);
+      return;
+    }
+    if (speakerNames !== known) {
       known = speakerNames;
       clearTimeout(timer);
       timer = setTimeout(saveNow, SETTLE_MS);
-      return;
     }
-    stopFollowing();
-    clearTimeout(timer);
-    if (timer && isShown) saveNow();
+    // The next meeting will take this one off the screen, if it begins.
+    if (timer && meetingSession.getSnapshot().phase !== "idle") {
+      clearTimeout(timer);
+      saveNow();
+    }
   });
 }
