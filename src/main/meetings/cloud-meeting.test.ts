@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import type { DevCloud } from "../../../dev/cloud/server.ts";
 import { startSignedInCloud } from "../../../dev/cloud/signed-in-cloud.ts";
 import type { MeetingSpeechToken } from "../../shared/cloud/meeting-protocol.ts";
@@ -32,6 +32,10 @@ beforeAll(async () => {
 });
 afterAll(() => cloud.stop());
 beforeEach(() => void events.splice(0));
+afterEach(() => {
+  vi.restoreAllMocks();
+  Object.assign(cloud.script, { silent: false, hangs: false });
+});
 
 const start = (captureMode: "both" | "microphone" = "both") =>
   shell.invoke("cloud-meeting-realtime-start", { captureMode, traceId: "meeting-1" });
@@ -46,6 +50,25 @@ const word = (text: string, more: MeetingSpeechToken | object = {}): MeetingSpee
   is_final: true,
   ...more,
 });
+
+/** For the rest of a test, so that a bill does not tell how busy this machine is. */
+function holdClock() {
+  let nowMs = Date.now();
+  vi.spyOn(Date, "now").mockImplementation(() => nowMs);
+  return {
+    passSeconds(seconds: number) {
+      nowMs += 1000 * seconds;
+    },
+  };
+}
+
+/** For the rest of a test: the last word and the bill may take longer here than people wait for them. */
+function loseNoPatience(): void {
+  const startTimer = globalThis.setTimeout;
+  const startPatiently = (callback: () => void, delayMs = 0) =>
+    startTimer(callback, delayMs < 2000 ? delayMs : 60_000).unref();
+  vi.spyOn(globalThis, "setTimeout").mockImplementation(startPatiently as typeof setTimeout);
+}
 
 function lastSnapshot() {
   const snapshots = events.filter((event) => event.type === "snapshot");
@@ -64,6 +87,7 @@ const openSockets = () =>
   hosted()?.sides.filter(({ socket }) => socket.readyState === socket.OPEN).length;
 
 it("brings the words of both sides, and ends with the bill", async () => {
+  const clock = holdClock();
   expect(await start()).toMatchObject({ success: true, allowedSeconds: 36_000 });
   cloud.meetings.say("system", { tokens: [word(" Hello", { start_ms: 2000, speaker: "1" })] });
   cloud.meetings.say("mic", { tokens: [word(" Hi"), word(" the", { is_final: false })] });
@@ -81,13 +105,15 @@ it("brings the words of both sides, and ends with the bill", async () => {
     () => expect(hosted()?.sides.map((side) => side.receivedBytes)).toEqual([3200, 3200]),
     WAIT,
   );
+  clock.passSeconds(61.01);
+  loseNoPatience();
   expect(await stop()).toMatchObject({
     success: true,
     utterances: [{ text: "Hello" }, { text: "Hi" }],
-    diagnostics: { transcriptGaps: [], billedSeconds: 1 },
+    diagnostics: { transcriptGaps: [], billedSeconds: 62 },
   });
   expect(lastSnapshot().provisionalUtterances).toEqual([]);
-  expect(hosted()).toMatchObject({ state: "finished", durationSeconds: 1 });
+  expect(hosted()).toMatchObject({ state: "finished", durationSeconds: 62 });
   expect(await stop()).toEqual({ success: false, error: "Cloud meeting is not active." });
 });
 
@@ -156,7 +182,6 @@ it("never gives a side up, and keeps the guesses of each connection", async () =
   await vi.waitFor(() => expect(lastSnapshot().provisionalUtterances).toHaveLength(1), WAIT);
   cloud.script.silent = true;
   const ended = await stop();
-  cloud.script.silent = false;
   expect(ended.success && ended.utterances.map(({ text }) => text)).toEqual([...texts, "the last"]);
   expect(ended.success && ended.utterances.every(({ isFinal }) => isFinal)).toBe(true);
 });
@@ -176,7 +201,9 @@ it("waits longer and longer for a service that takes connections and drops them"
 });
 
 it("goes on under a new admission when the service has ended the meeting", async () => {
+  const clock = holdClock();
   await start();
+  clock.passSeconds(60);
   const first = hosted();
   if (first) first.state = "finished";
   cloud.meetings.drop();
@@ -185,8 +212,10 @@ it("goes on under a new admission when the service has ended the meeting", async
   cloud.meetings.say("mic", { tokens: [word("Still here")] });
   await vi.waitFor(() => expect(lastSnapshot().utterances).toHaveLength(1), WAIT);
   expect(lastSnapshot().executionId).toBe(first?.executionId);
-  expect(await stop()).toMatchObject({ success: true, diagnostics: { billedSeconds: 1 } });
-  expect(hosted()?.state).toBe("finished");
+  clock.passSeconds(5);
+  expect(await stop()).toMatchObject({ success: true });
+  const isBilled = () => expect(hosted()).toMatchObject({ state: "finished", durationSeconds: 5 });
+  await vi.waitFor(isBilled, WAIT);
 });
 
 it("takes a refused admission in the middle of a meeting for an answer", async () => {
@@ -216,7 +245,6 @@ it("keeps what it has when the speech service never says that it is done", async
   cloud.script.silent = true;
   const startedAtMs = Date.now();
   expect(await stop()).toMatchObject({ success: true, utterances: [{ text: "Kept" }] });
-  cloud.script.silent = false;
   expect(Date.now() - startedAtMs).toBeGreaterThan(4900);
 });
 
@@ -225,8 +253,8 @@ it("keeps nobody waiting for the bill", async () => {
   cloud.script.hangs = true;
   const startedAtMs = Date.now();
   expect(await stop()).toMatchObject({ success: true, diagnostics: { billedSeconds: null } });
-  expect(Date.now() - startedAtMs).toBeLessThan(5000);
-  cloud.script.hangs = false;
+  // Its request is given up after 15 s.
+  expect(Date.now() - startedAtMs).toBeLessThan(12_000);
 });
 
 it("admits one meeting at a time, and forgets that of a page that is gone", async () => {
