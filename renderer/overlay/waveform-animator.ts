@@ -1,3 +1,5 @@
+import { clamp } from "../../src/shared/overlay/overlay-geometry.ts";
+
 const TICK_MS = 64;
 const MAX_HEIGHT = 16;
 const REST_HEIGHTS = [4, 7, 5, 10, 13, 7, 11, 15, 9, 6, 12, 8, 5, 9, 4] as const;
@@ -9,8 +11,6 @@ interface WaveBar {
   height: number;
   opacity: number;
 }
-
-const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value));
 
 function getRestingBars(): WaveBar[] {
   return REST_HEIGHTS.map((height) => ({

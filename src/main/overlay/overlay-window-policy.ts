@@ -1,4 +1,9 @@
-import type { OverlayGeometry, Rectangle, Size } from "../../shared/overlay/overlay-geometry.ts";
+import {
+  clamp,
+  type OverlayGeometry,
+  type Rectangle,
+  type Size,
+} from "../../shared/overlay/overlay-geometry.ts";
 import type { OverlayInteractionRegion } from "../../shared/overlay/overlay-payload.ts";
 
 type Point = { x: number; y: number };
@@ -10,10 +15,6 @@ export const OVERLAY_EDGE_PAD_Y = 1;
 /** Room above the pill for the recording mode switcher. */
 const MIN_HEADROOM = 12;
 const HEADROOM = 19;
-
-/** The lower end wins when there is no room between the two. */
-const clamp = (value: number, min: number, max: number): number =>
-  Math.max(min, Math.min(value, max));
 
 /** One size for all states, so that the pill never jumps when the state changes. */
 export function getIndicatorOverlaySize({ windowWithoutPreview, scale }: OverlayGeometry): Size {

@@ -176,7 +176,7 @@ function createCssProperties(
 }
 
 /** The lower end wins when there is no room between the two. */
-function limit(value: number, min: number, max: number): number {
+export function clamp(value: number, min: number, max: number): number {
   return Math.max(min, Math.min(value, max));
 }
 
@@ -200,7 +200,7 @@ export function getOverlayPreviewBounds(input: {
 }): Rectangle {
   const { baseSize, workArea: area, anchorTop, anchorBottom, gap, edgePaddingX } = input;
   const width = Math.min(baseSize.width, area.width - 2 * edgePaddingX);
-  const x = limit(
+  const x = clamp(
     Math.round(input.anchorCenterX - width / 2),
     area.x + edgePaddingX,
     area.x + area.width - width - edgePaddingX,
@@ -220,8 +220,8 @@ export function getOverlayPreviewBounds(input: {
   let { height } = baseSize;
   if (input.presentationMode === "full") {
     const room = Math.min(Math.floor(area.height / 2), isAbove ? roomAbove : roomBelow);
-    height = limit(Math.ceil(input.measuredContentHeight), height, room);
+    height = clamp(Math.ceil(input.measuredContentHeight), height, room);
   }
   const y = isAbove ? anchorTop - height - gap : anchorBottom + gap;
-  return { x, y: limit(y, minY, maxY - height), width, height };
+  return { x, y: clamp(y, minY, maxY - height), width, height };
 }

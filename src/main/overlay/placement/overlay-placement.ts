@@ -1,5 +1,5 @@
 import { screen } from "electron";
-import type { Rectangle, Size } from "../../../shared/overlay/overlay-geometry.ts";
+import { clamp, type Rectangle, type Size } from "../../../shared/overlay/overlay-geometry.ts";
 import {
   getCurrentOverlayTargetSize,
   getOverlayGeometry,
@@ -29,9 +29,6 @@ let userPosition: OverlayPosition | null = null;
 export function readSavedOverlayPosition(): void {
   userPosition ??= loadOverlayPosition();
 }
-
-const clamp = (value: number, min: number, max: number): number =>
-  Math.max(min, Math.min(value, max));
 
 /** The corner in which the pill stands until the user puts it somewhere else. */
 function getDefaultPosition(pill: Size): OverlayPosition {
