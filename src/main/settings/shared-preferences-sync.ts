@@ -56,10 +56,11 @@ async function ask(
   verb: "fetch" | "push",
   init: RequestInit,
 ): Promise<ServiceAnswer> {
+  const { baseUrl, endpoints } = runtimePolicy.cloud;
+  if (!baseUrl) return { success: false, status: null, reason: "cloud endpoint not configured" };
   if (!authHeaders.Authorization) {
     return { success: false, status: null, reason: "missing authenticated cloud session" };
   }
-  const { baseUrl, endpoints } = runtimePolicy.cloud;
   let response: Response;
   let text: string;
   try {
