@@ -43,7 +43,7 @@ export function MicrophoneCard() {
           <div className="flex items-center gap-2">
             <NativeSelect
               id={SELECT_ID}
-              className="w-64"
+              className="w-72"
               value={selected}
               onChange={({ target }) => change({ microphoneInputDeviceId: target.value })}
             >

@@ -20,7 +20,7 @@ const FLAG_LABELS: Record<CleanupEditorRow["flags"], string> = {
   gi: "All, ignore case",
   gip: "All, preserve case",
 };
-const COLUMNS = "sm:grid-cols-[1.3fr_1fr_5rem_10.5rem_2rem]";
+const COLUMNS = "sm:grid-cols-[1.3fr_1fr_5rem_11.5rem_2rem]";
 
 const getRules = () => useSettingsUiStore.getState().cleanupSettings.replaceRules;
 const setRules = (replaceRules: CleanupEditorRow[]) => changeSettings("cleanup", { replaceRules });
