@@ -80,10 +80,11 @@ describe("stored chats", () => {
     expect(row(withStoredTabs(untouched, [], ""))).toBe("[+]");
   });
 
-  it("follow a session that was there before them", () => {
+  it("follow a session that was there before them, also one that took the id of a chat", () => {
     const open = withStoredTabs(tabs("[a]"), stored, "y");
-    expect(row(open)).toBe("[a]xy");
-    expect(open.tabsById.a?.transcriptRaw).toBe("a");
+    expect(row(open)).toBe("[a]xy+");
+    const said = open.tabOrder.map((id) => open.tabsById[id]?.transcriptRaw);
+    expect(said).toEqual(["a", "old", "old", "old"]);
   });
 });
 

@@ -129,6 +129,9 @@ export function withStoredTabs(
     const wasOpen = stored.find(({ tabId }) => tabId === storedActiveTabId) ?? first;
     return openTabsOf(stored, wasOpen.tabId);
   }
-  const others = stored.filter(({ tabId }) => !open.tabsById[tabId]);
+  // Every start names its first tab alike, and yet these are two chats.
+  const others = stored.map((tab) =>
+    open.tabsById[tab.tabId] ? { ...tab, tabId: createTabId() } : tab,
+  );
   return openTabsOf([...current, ...others], open.activeTabId);
 }
