@@ -6,6 +6,7 @@ const { getState, setState, getInitialState } = useCopilotPanelStore;
 const NOTES = { hwnd: "12", title: "Notes", processName: "notes.exe", pid: 4 };
 
 let inFront: object | null;
+let sources: object[];
 let page: EventTarget & { hidden: boolean; isTyping: boolean };
 let looks: number[];
 let stop: () => void;
@@ -18,6 +19,7 @@ beforeEach(() => {
   vi.useFakeTimers({ now: 0 });
   setState(getInitialState(), true);
   inFront = NOTES;
+  sources = [{ id: "window:12:0", name: "Notes - Editor", hwnd: "12" }];
   looks = [];
   page = Object.assign(new EventTarget(), { hidden: false, isTyping: false });
   vi.stubGlobal("HTMLElement", FakeElement);
@@ -30,7 +32,7 @@ beforeEach(() => {
       looks.push(Date.now());
       return inFront;
     },
-    getDesktopSources: async () => [{ id: "window:12:0", name: "Notes - Editor", hwnd: "12" }],
+    getDesktopSources: async () => sources,
     captureSelectedText: async ({ allowClipboardFallback }: object & Record<string, unknown>) => {
       expect(allowClipboardFallback).toBe(false);
       const selection = { text: "chosen", sourceIdentity: "hwnd:12", windowInfo: NOTES };
@@ -66,6 +68,14 @@ it("follows the window in front, and ever more seldom while it stays the same", 
     activeSourceSuggestionId: "",
     selectedTextContext: { text: "chosen" },
   });
+});
+
+it("suggests also a window that opened right after the last one came to the front", async () => {
+  await vi.advanceTimersByTimeAsync(100);
+  inFront = { hwnd: "13", title: "Letter", processName: "write.exe", pid: 5 };
+  sources = [{ id: "window:13:0", name: "Letter - Write", hwnd: "13" }, ...sources];
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(getState().activeSourceSuggestionId).toBe("window:13:0");
 });
 
 it("waits long where no window can be read", async () => {

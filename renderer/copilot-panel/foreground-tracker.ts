@@ -51,6 +51,7 @@ export function trackForegroundWindow(): () => void {
   let unchanged = 0;
   let unusable = 0;
   let lastKey = "";
+  let isListOld = false;
   let lastSourceRefreshMs = Number.NEGATIVE_INFINITY;
   let lastSelectedTextMs = Number.NEGATIVE_INFINITY;
   let isLooking = false;
@@ -71,7 +72,9 @@ export function trackForegroundWindow(): () => void {
     const isNew = key !== lastKey;
     lastKey = key;
     unchanged = isNew ? 0 : unchanged + 1;
-    if (isNew && Date.now() - lastSourceRefreshMs >= SOURCE_REFRESH_MIN_MS) {
+    isListOld ||= isNew;
+    if (isListOld && Date.now() - lastSourceRefreshMs >= SOURCE_REFRESH_MIN_MS) {
+      isListOld = false;
       lastSourceRefreshMs = Date.now();
       await refreshScreenshotSources();
     }
