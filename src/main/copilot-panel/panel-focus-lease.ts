@@ -1,4 +1,5 @@
 import { errorMessage } from "../../shared/errors/error-message.ts";
+import { trimmed } from "../../shared/trimmed.ts";
 
 interface FocusLease {
   hwnd: string;
@@ -13,7 +14,7 @@ interface PanelFocusLeaseOptions {
 }
 
 function normalizeHwnd(value: unknown): string {
-  const text = typeof value === "string" ? value.trim() : "";
+  const text = trimmed(value);
   return /^\d+$/.test(text) && text !== "0" ? text : "";
 }
 

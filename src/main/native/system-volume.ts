@@ -1,6 +1,7 @@
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import type { PlaybackActivitySnapshot } from "../../shared/native/system-audio.ts";
+import { trimmed } from "../../shared/trimmed.ts";
 import { execNativeSystemAudioJson } from "./native-system-audio.ts";
 
 const PACTL_TIMEOUT_MS = 2000;
@@ -88,8 +89,8 @@ function normalizePlaybackActivitySnapshot(
     averagePeak: readMeter(reply.averagePeak),
     threshold: readMeter(reply.threshold),
     samples: Math.floor(readMeter(reply.samples)),
-    error: readOptionalText(reply.error),
-    errorCode: readOptionalText(reply.errorCode),
+    error: trimmed(reply.error) || null,
+    errorCode: trimmed(reply.errorCode) || null,
     errorHresult: readOptionalInteger(reply.errorHresult),
   };
 }
@@ -97,10 +98,6 @@ function normalizePlaybackActivitySnapshot(
 function readMeter(value: unknown): number {
   const figure = Number(value);
   return Number.isFinite(figure) ? Math.max(0, figure) : 0;
-}
-
-function readOptionalText(value: unknown): string | null {
-  return typeof value === "string" ? value.trim() || null : null;
 }
 
 function readOptionalInteger(value: unknown): number | null {

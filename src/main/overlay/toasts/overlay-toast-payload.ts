@@ -5,6 +5,7 @@ import type {
   OverlayToastRequest,
   OverlayToastVariant,
 } from "../../../shared/overlay/overlay-toast.ts";
+import { trimmed } from "../../../shared/trimmed.ts";
 import { fieldsOf } from "../../../shared/value-kinds.ts";
 
 const DEFAULT_DURATION_MS = 4000;
@@ -14,8 +15,6 @@ const MAX_REQUEST_ID_LENGTH = 160;
 export const MAX_DIAGNOSTIC_TEXT_LENGTH = 4096;
 
 const VARIANTS: readonly unknown[] = ["info", "success", "warning", "error"];
-
-const trimmed = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
 
 function normalizeToastDestination(value: unknown): OverlayToastDestination | null {
   const { kind, section } = fieldsOf(value);
