@@ -296,6 +296,8 @@ it("waits until the gesture keys have stayed up", async () => {
   const tooLong = registrar.waitForGestureKeysReleased({ timeoutMs: 100, settleMs: 40 });
   vi.advanceTimersByTime(100);
   expect(await tooLong).toMatchObject({ reason: "timeout", remainingKeys: ["Shift"] });
+  // Windows keeps some releases to itself, after Ctrl+Alt+Del for example.
+  expect(registrar.getPressedGestureKeys()).toEqual([]);
 
   press("500-Shift 1000+Ctrl 1000+Meta");
   const speaking = registrar.waitForGestureKeysReleased({ timeoutMs: 5000, settleMs: 40 });

@@ -194,6 +194,17 @@ export function createNativeHotkeyRegistrar(
     return chords?.baseKeys.every((key) => observedPressedKeys.has(key)) === true;
   }
 
+  async function waitForGestureKeysReleased(
+    options: Parameters<GestureReleaseWait>[0],
+  ): ReturnType<GestureReleaseWait> {
+    const result = await releaseWaits.wait(options);
+    // Their release got lost. That may cost one text its way, but not all that follow.
+    if (result.reason === "timeout") {
+      for (const key of result.remainingKeys) observedPressedKeys.delete(key);
+    }
+    return result;
+  }
+
   async function pressPaste(): Promise<boolean> {
     if (!listener) throw new Error("There is no key listener.");
     return listener.pressPaste();
@@ -485,7 +496,7 @@ export function createNativeHotkeyRegistrar(
     resetInputState,
     getPressedGestureKeys,
     getHeldMs,
-    waitForGestureKeysReleased: releaseWaits.wait,
+    waitForGestureKeysReleased,
     pressPaste,
     watchPaste,
     setCaptureMode,
