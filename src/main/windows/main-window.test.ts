@@ -15,3 +15,11 @@ it("comes back from the task bar at a click on the tray, and hides at the next",
   toggleMainWindow();
   expect(window.visible).toBe(false);
 });
+
+it("stays open for whoever opened it before its page was ready, after a start in the background", () => {
+  createMainWindow(null, { startHidden: true });
+  const window = windowState.windows.main as unknown as shell.BrowserWindow;
+  toggleMainWindow();
+  window.emit("ready-to-show");
+  expect(window).toMatchObject({ visible: true, minimized: false });
+});

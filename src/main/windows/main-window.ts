@@ -99,7 +99,12 @@ export function createMainWindow(
   recoverFromPageFailures(window, "main", { tag: "renderer", hungName: "main window" });
   followMainWindow(window);
   keepMainWindowMaximized(window);
-  if (startHidden) window.once("ready-to-show", () => window.minimize());
+  if (startHidden) {
+    window.once("ready-to-show", () => {
+      // The user may have opened it meanwhile.
+      if (!window.isVisible()) window.minimize();
+    });
+  }
   letOpenHelpCenter(window);
   startLoadingSurfacePage(window, "main");
 }
