@@ -17,6 +17,7 @@ describe("getUserFacingError", () => {
     ["NETWORK_UNAVAILABLE", "Dictation model download", "socket hang up"],
     ["NETWORK_UNAVAILABLE", "Output settings save", "missing authenticated cloud session"],
     ["MODEL_DOWNLOAD_FAILED", "install", "checksum mismatch"],
+    ["MODEL_DOWNLOAD_FAILED", "Dictation model download", "HTTP 403."],
     [
       "MODEL_IN_USE",
       "Dictation model download",

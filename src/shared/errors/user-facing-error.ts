@@ -263,6 +263,8 @@ const DEFINITION_RULES: readonly (readonly [DefinitionKey, RegExp])[] = [
   ["cloudMeetings", /does not include cloud meetings/],
   ["limit", /quota|limit reached|rate.?limit|tier_locked|feature_disabled|account limit/],
   ["signInEnded", /sign-in was cancelled|authentication timed out/],
+  // The download service knows no accounts: to sign in again would change nothing.
+  ["model", /model download http \d{3}\b/],
   ["auth", /unauth|forbidden|sign.?in|login|access token|expired token|\b(?:401|403)\b/],
   ["microphoneLost", /microphone disconnected/],
   ["systemAudioLost", /system audio ended/],
