@@ -192,6 +192,10 @@ it("takes custom words as they come, says which rule can't work, and cuts nothin
   expect(await page.getByText("Tovrin can keep 50 custom words. Remove 2,").count()).toBe(2);
   await customWords.press("Backspace");
   await customWords.press("Backspace");
+  await customWords.fill("name 7");
+  await customWords.press("Enter");
+  expect([await words.count(), await customWords.inputValue()]).toEqual([50, "name 7"]);
+  await customWords.fill("");
 
   const panel = page.getByRole("button", { name: "Replace rules (40)" });
   await panel.click();

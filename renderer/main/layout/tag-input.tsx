@@ -32,7 +32,8 @@ export function TagInput({
   const input = useRef<HTMLInputElement>(null);
   const words = splitWords(value);
   const change = (next: string[]) => onChange(next.join(", "));
-  const add = (text: string) => {
+  /** Answers whether any of them is new. */
+  const add = (text: string): boolean => {
     const known = new Set(words.map((word) => word.toLowerCase()));
     const added = splitWords(text).filter((word) => {
       const isNew = !known.has(word.toLowerCase());
@@ -40,6 +41,10 @@ export function TagInput({
       return isNew;
     });
     if (added.length > 0) change([...words, ...added]);
+    return added.length > 0;
+  };
+  const addAndEmpty = (text: string) => {
+    add(text);
     setTyped("");
   };
 
@@ -52,7 +57,8 @@ export function TagInput({
     }
     if (event.key !== "Enter" && event.key !== ",") return;
     event.preventDefault();
-    add(typed);
+    // A word that is there already stays: it would seem to be added, or to be lost.
+    if (add(typed)) setTyped("");
   };
 
   /** A field of one line would join the lines of a column. */
@@ -60,7 +66,7 @@ export function TagInput({
     const text = event.clipboardData.getData("text");
     if (!/[\r\n]/.test(text.trim())) return;
     event.preventDefault();
-    add(`${typed}\n${text}`);
+    addAndEmpty(`${typed}\n${text}`);
   };
 
   return (
@@ -109,7 +115,7 @@ export function TagInput({
           onKeyDown={onKeyDown}
           onPaste={onPaste}
           // Also without Enter, unless the user only looks something up in another program.
-          onBlur={({ target }) => target !== document.activeElement && add(typed)}
+          onBlur={({ target }) => target !== document.activeElement && addAndEmpty(typed)}
         />
       </div>
       {helperText && <HintText>{helperText}</HintText>}
