@@ -13,9 +13,6 @@ import { HintText } from "../layout/texts.tsx";
 import { ClampedText } from "./clamped-text.tsx";
 import { useRewriteToggle } from "./use-rewrite-toggle.ts";
 
-/** A question from the copilot panel reads like any other spoken text here. */
-const BADGE_MODES: readonly string[] = ["dictation", "copilot", "copilot-chat"];
-
 interface RecentRequestCardProps {
   item: HistoryListItem;
   latest?: boolean;
@@ -68,7 +65,7 @@ export function RecentRequestCard({
         <footer className="mt-2 flex items-center gap-2">
           <HintText>{formatContextualDateTime(item.startedAt)}</HintText>
           <HintText aria-hidden>·</HintText>
-          <HistoryModeBadge mode={BADGE_MODES.includes(item.mode) ? item.mode : "transcription"} />
+          <HistoryModeBadge mode={item.mode} />
           <HistoryFailedStatusIcon status={item.status} />
           {item.mode === "dictation" && item.status === "warning" && (
             <HintText>Without AI rewrite</HintText>

@@ -4,20 +4,10 @@ import { toast } from "sonner";
 import { reportDictationErrorToEngine } from "../../../src/shared/engine/dictation-runtime-service.ts";
 import { formatUserFacingErrorText } from "../../../src/shared/errors/user-facing-error.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
-import { DEFAULT_VALUE_LIMITS } from "../../../src/shared/ipc/value-limits.ts";
 import { IconActionButton } from "../layout/icon-action-button.tsx";
 import { showUserFacingErrorToast } from "../state/user-facing-error-toast.ts";
 
 const COPIED_MS = 1200;
-
-async function writeClipboard(text: string): Promise<void> {
-  // An hour of talk is more than the bridge takes in one text.
-  if (text.length > DEFAULT_VALUE_LIMITS.maxStringLength) {
-    return navigator.clipboard.writeText(text);
-  }
-  const { success } = await bridge().writeClipboard(text);
-  if (!success) throw new Error("The clipboard took no text.");
-}
 
 interface HistoryCopyButtonProps {
   text: string;
@@ -39,7 +29,8 @@ export function HistoryCopyButton({ text, label }: HistoryCopyButtonProps) {
 
   const copy = async () => {
     try {
-      await writeClipboard(text);
+      const { success } = await bridge().writeClipboard(text);
+      if (!success) throw new Error("The clipboard took no text.");
     } catch (error) {
       const operation = `history ${label} copy`;
       reportDictationErrorToEngine(formatUserFacingErrorText(error, operation));
