@@ -45,6 +45,8 @@ beforeAll(async () => {
 afterAll(() => stage?.close());
 
 const focusedId = (page: Page) => page.evaluate(() => document.activeElement?.id);
+const focusedLabel = (page: Page) =>
+  page.evaluate(() => document.activeElement?.getAttribute("aria-labelledby"));
 
 it("is walked through by keyboard, and asks before unsaved settings are lost", async () => {
   const page = await stage.open({ answers: ANSWERS });
@@ -288,6 +290,19 @@ it("tells a failure once: in the list, and not again when its request is gone", 
   await page.close();
 });
 
+it("says why the recent requests can't be read, and reads them when asked again", async () => {
+  const locked = { items: [], total: 0, error: "database is locked" };
+  const page = await stage.open({ answers: { ...ANSWERS, listHistory: locked } });
+  await page.getByRole("alert").getByText("Another program is using the history's file.").waitFor();
+  await page.evaluate((answer) => {
+    script.answers.listHistory = answer;
+  }, ANSWERS.listHistory);
+  await page.getByRole("button", { name: "Retry" }).press("Enter");
+  await page.getByText(REQUEST.finalText).waitFor();
+  await expect.poll(() => focusedLabel(page)).toBe("recent-requests");
+  await page.close();
+});
+
 it("knows what day it is, though it has stood open since yesterday", async () => {
   const startedAt = new Date(2026, 0, 5, 17).toISOString();
   const page = await stage.open({
@@ -351,9 +366,7 @@ it("asks once before a request is deleted, and leaves the focus in the list", as
   });
   await page.getByRole("button", { name: "Delete entry" }).press("Enter");
   await page.getByText("No recent requests yet").waitFor();
-  const isInList = () =>
-    page.evaluate(() => document.activeElement?.getAttribute("aria-labelledby"));
-  await expect.poll(isInList).toBe("recent-requests");
+  await expect.poll(() => focusedLabel(page)).toBe("recent-requests");
   await page.close();
 });
 

@@ -1,6 +1,5 @@
 import { MicOff } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
-import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import { subscribeHistoryRequestsUpdated } from "../../../src/shared/history/history-notices.ts";
 import type { HistoryListItem } from "../../../src/shared/history/history-records.ts";
 import { AlertDialogAction } from "../../ui/alert-dialog.tsx";
@@ -66,8 +65,9 @@ function Placeholders() {
 }
 
 export default function RecentRequestsList() {
-  const { data, error, isPending } = useRequestHistoryPage(RECENT_REQUEST_COUNT, 0);
-  const items = data?.items ?? [];
+  const { data, error, isPending, refetch } = useRequestHistoryPage(RECENT_REQUEST_COUNT, 0);
+  const isRead = !isPending && !error;
+  const items = (isRead && data?.items) || [];
   const isGuideShown = useStartGuide(items);
   const shortcuts = useShortcuts();
   const isHistoryLocked = mainViewStore((view) => view.tabLocks.history);
@@ -79,21 +79,33 @@ export default function RecentRequestsList() {
 
   useEffect(() => subscribeHistoryRequestsUpdated(invalidateRequestHistoryQueries), []);
 
-  if (isPending) return <Placeholders />;
-  if (error) return <InlineStatusAlert isError message={errorMessage(error)} />;
-
+  /** What had the focus is gone. */
+  const focusList = () => section.current?.focus({ preventScroll: true });
   const confirmDelete = async () => {
     await deleteRequest(deletion.id);
-    // The card that had the focus is gone.
-    section.current?.focus({ preventScroll: true });
+    focusList();
+  };
+  const readAgain = async () => {
+    if ((await refetch()).isSuccess) focusList();
   };
   return (
     <section ref={section} tabIndex={-1} aria-labelledby="recent-requests" className="outline-none">
       <h2 id="recent-requests" className="sr-only">
         Recent requests
       </h2>
-      {isGuideShown && <DictationStartGuide shortcut={shortcuts?.baseAssistantHotkey ?? ""} />}
-      {!isGuideShown && items.length === 0 && (
+      {isPending && <Placeholders />}
+      {error && (
+        <div className="grid justify-items-center gap-4">
+          <InlineStatusAlert isError message={formatHistoryActionError("load", error)} />
+          <Button variant="outline" onClick={readAgain}>
+            Retry
+          </Button>
+        </div>
+      )}
+      {isRead && isGuideShown && (
+        <DictationStartGuide shortcut={shortcuts?.baseAssistantHotkey ?? ""} />
+      )}
+      {isRead && !isGuideShown && items.length === 0 && (
         <HistoryEmptyState
           icon={MicOff}
           title="No recent requests yet"
