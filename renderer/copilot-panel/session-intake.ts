@@ -34,11 +34,10 @@ function startConversation(
 
 /** What a session brings into its tab. */
 function readSessionPayload(payload: PanelInitPayload): Partial<TabFields> {
-  const { requestId, startedAt, initialAssistantTurn, windowInfo, audio } = payload;
+  const { startedAt, initialAssistantTurn, windowInfo, audio } = payload;
   const screenshots = dateScreenshots(payload.initialScreenshots);
   const { transcriptRaw, transcriptCleaned: transcriptInput } = payload;
   const historySeed = {
-    requestId,
     startedAt,
     transcriptRaw,
     transcriptCleaned: transcriptInput,

@@ -102,11 +102,10 @@ afterEach(() => {
 });
 
 it("sends each question with its own words and the conversation so far", async () => {
-  controller.open({ requestId: "voice-1", transcriptRaw: "um why", transcriptCleaned: "Why?" });
+  controller.open({ transcriptRaw: "um why", transcriptCleaned: "Why?" });
   void handleSubmit(getState().transcriptInput, false);
   await vi.waitFor(() => expect(controller.asked).toHaveLength(1));
   expect(controller.asked[0]?.request.historyContext).toMatchObject({
-    requestId: "voice-1",
     transcriptRaw: "um why",
   });
   void handleSubmit("Impatient", true);
@@ -121,7 +120,6 @@ it("sends each question with its own words and the conversation so far", async (
   await vi.waitFor(() => expect(controller.asked).toHaveLength(2));
   const followup = controller.asked[1]?.request;
   expect(followup?.historyContext).toMatchObject({
-    requestId: "",
     transcriptRaw: "And then?",
     audio: null,
   });
@@ -141,7 +139,6 @@ it("shows a spoken question above its answer, and keeps it out of the next one's
   void handleSubmit("And then?", true);
   await vi.waitFor(() => expect(controller.asked).toHaveLength(1));
   expect(controller.asked[0]?.request.historyContext).toMatchObject({
-    requestId: "",
     transcriptRaw: "And then?",
   });
 });

@@ -2,7 +2,6 @@ import type { CopilotHistorySeed } from "../../../src/shared/copilot/panel-messa
 
 /** What is said of a question that was typed here: its own words, now. */
 export const EMPTY_HISTORY_SEED: CopilotHistorySeed = Object.freeze({
-  requestId: "",
   startedAt: "",
   transcriptRaw: "",
   transcriptCleaned: "",

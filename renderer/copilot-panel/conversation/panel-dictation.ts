@@ -79,11 +79,11 @@ export function receiveTranscription(done: PanelTranscriptionDone): void {
     setMicrophone("idle");
     return;
   }
-  const { requestId = "", startedAt = "", audioDurationMs } = done;
+  const { startedAt = "", audioDurationMs } = done;
   // The pill's camera can be switched off while the question is spoken.
   const isPictureUnwanted = done.contextSelection?.includeScreenshot === false;
   const historySeed = {
-    ...(tab.historySeed ?? { ...EMPTY_HISTORY_SEED, requestId, startedAt }),
+    ...(tab.historySeed ?? { ...EMPTY_HISTORY_SEED, startedAt }),
     ...(isPictureUnwanted ? { screenshotDataUrl: null } : {}),
     ...(audioDurationMs ? { audioDurationMs: Math.round(audioDurationMs) } : {}),
   };

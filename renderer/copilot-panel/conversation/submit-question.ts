@@ -26,7 +26,6 @@ function buildRequest(tab: CopilotPanelTab, question: string): CopilotChatSubmit
     selectedText: { text: selected?.text ?? "", available: selected !== null, truncated: false },
     conversationHistory: withoutBreakNotices(tab.conversationHistory),
     historyContext: {
-      requestId: seed?.requestId ?? "",
       startedAt: seed?.startedAt || new Date().toISOString(),
       transcriptRaw: seed?.transcriptRaw || question,
       transcriptCleaned: question,
@@ -84,7 +83,7 @@ export async function handleSubmit(text: string, isFollowup: boolean): Promise<v
     conversationHistory: [...tab.conversationHistory, question],
     transport: "request",
     streamState: "streaming",
-    // What was said and its sound belong to this question alone: the history takes an id once.
+    // What was said and its sound belong to this question alone.
     historySeed: { ...EMPTY_HISTORY_SEED, windowInfo: tab.historySeed?.windowInfo ?? null },
     ...(isFollowup ? { followupInput: "" } : {}),
   });

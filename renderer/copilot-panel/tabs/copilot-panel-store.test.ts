@@ -72,7 +72,6 @@ it("takes a second look at the same window for no change", () => {
 
 it("stores conversations, and neither pictures nor selected text nor sound", () => {
   const seed = {
-    requestId: "voice-1",
     startedAt: "",
     transcriptRaw: "hi",
     transcriptCleaned: "Hi",

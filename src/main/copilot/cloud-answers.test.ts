@@ -129,11 +129,10 @@ describe("a typed question", () => {
   });
 
   it.each([
-    [true, { requestId: "voice-1", originalText: "um what", audioDurationMs: 900 }],
+    [true, { originalText: "um what", audioDurationMs: 900 }],
     [false, { originalText: "What is this?", audioDurationMs: null }],
   ])("is kept as it was said, when it was: %s", async (isFirst, kept) => {
     const historyContext = {
-      requestId: "voice-1",
       startedAt: "2020-01-01T00:00:00.000Z",
       transcriptRaw: "um what",
       transcriptCleaned: "what",

@@ -104,8 +104,8 @@ function saveToHistory(
   const seed = conversationHistory.length === 0 ? request.historyContext : null;
   const { outcome } = asked;
   try {
+    // Under an id of its own: the recording that a chat began with may have an entry already.
     const entry = buildHistoryEntryPayload({
-      requestId: seed?.requestId,
       mode: "copilot-chat",
       executionMode: "cloud",
       startedAt: seed?.startedAt || asked.startedAt,

@@ -130,7 +130,6 @@ export type LlmDiagnostics = {
 
 /** What a conversation began with, for the history. */
 export type CopilotHistorySeed = {
-  requestId: string;
   startedAt: string;
   transcriptRaw: string;
   transcriptCleaned: string;
