@@ -290,11 +290,13 @@ describe("the overlay window", () => {
   });
 
   it("counts no time before a toast can be seen, as at a slow start", async () => {
-    const { shown, showOverlayToast } = await openOverlay();
+    const { sent, shown, showOverlayToast } = await openOverlay();
     const { reportPageLoading, reportPageReady } = await import("../surfaces/page-presence.ts");
     reportPageLoading("overlay", "loading");
     showOverlayToast({ title: "Recording interrupted", durationMs: 1200 });
+    const drawnCount = sent.overlay.length;
     await vi.advanceTimersByTimeAsync(700);
+    expect(sent.overlay).toHaveLength(drawnCount);
     reportPageReady("overlay");
     await vi.advanceTimersByTimeAsync(1100);
     expect(shown().phase).toBe("toast");

@@ -53,6 +53,7 @@ export function dismissOverlayToast(): void {
 
 /** The countdown stands still while the pointer is on the toast, and until its page is there. */
 export function setOverlayToastHover(hovered: boolean): boolean {
+  if (!isPageReady("overlay")) return false;
   const before = overlayState.toasts;
   const after = hovered ? runtime.pauseOverlayToast(before) : runtime.resumeOverlayToast(before);
   if (after === before) return false;
