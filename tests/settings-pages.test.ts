@@ -168,6 +168,27 @@ it("lets a double click on the save bar reach no setting below it", async () => 
   await page.close();
 });
 
+it("says that the mini bar is back only when it is", async () => {
+  const page = await openSettings();
+  await page.evaluate(() => {
+    const { getConfig: config } = script.answers as { getConfig: AppConfig };
+    const overlay = { ...config.app.overlay, idleQuickLineSnoozedUntilMs: Date.now() + 60_000 };
+    script.send("onConfigStateChanged", { ...config, app: { ...config.app, overlay } });
+    delete script.answers.saveConfig;
+  });
+  await open(page, "app");
+  const unsnooze = page.getByRole("button", { name: "Unsnooze mini bar" });
+  await unsnooze.waitFor();
+  // It would also go after a while.
+  await page.evaluate(() => Object.assign(globalThis, { setTimeout: () => 0 }));
+  await unsnooze.click();
+  await page.getByText("Mini bar is back").waitFor();
+  await answerRequest(page, "saveConfig", 0, { success: false, error: "The disk is full." });
+  await page.getByText("Mini bar is back").waitFor({ state: "detached" });
+  await page.getByText("You have unsaved changes").waitFor();
+  await page.close();
+});
+
 it("takes custom words as they come, says which rule can't work, and cuts nothing", async () => {
   const page = await openSettings();
   await open(page, "text-cleanup");

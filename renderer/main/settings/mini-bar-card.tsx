@@ -66,6 +66,11 @@ export function MiniBarCard() {
   const isSnoozed = useIsSnoozed(draft.overlayIdleQuickLineSnoozedUntilMs);
   const [woken, setWoken] = usePassingText();
   const canHide = canHideFromCapture();
+  const unsnooze = async () => {
+    setWoken("Mini bar is back");
+    change({ overlayIdleQuickLineSnoozedUntilMs: 0 });
+    if (!(await saveSettingsPage("app"))) setWoken("");
+  };
   return (
     <SettingsCard title="Mini bar settings">
       <SwitchRow
@@ -88,12 +93,7 @@ export function MiniBarCard() {
               // It takes the second press too, which would mark a text elsewhere.
               className="aria-disabled:pointer-events-auto"
               aria-disabled={woken !== ""}
-              onClick={() => {
-                if (woken) return;
-                setWoken("Mini bar is back");
-                change({ overlayIdleQuickLineSnoozedUntilMs: 0 });
-                saveSettingsPage("app");
-              }}
+              onClick={() => !woken && unsnooze()}
             >
               Unsnooze mini bar
             </Button>
