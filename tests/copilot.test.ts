@@ -83,7 +83,7 @@ async function readAnswer(askNow: () => Promise<void>): Promise<{ text: string; 
   const text = await waitFor(explain, async () => {
     shown = await conversation();
     seen.add(shown.length);
-    return /Missing: \w+$/m.test(shown) && shown;
+    return /Missing: (\w+, )*\w+$/m.test(shown) && shown;
   });
   return { text, steps: seen.size };
 }
