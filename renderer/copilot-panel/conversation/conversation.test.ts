@@ -8,6 +8,7 @@ import type {
 import { buildPanelInitPayload } from "../../../src/shared/copilot/panel-payloads.ts";
 import type { OperationResult } from "../../../src/shared/ipc/operation-result.ts";
 import { isBoundedValue, RICH_MEDIA_VALUE_LIMITS } from "../../../src/shared/ipc/value-limits.ts";
+import type { OverlayPayload } from "../../../src/shared/overlay/overlay-payload.ts";
 import { receiveSessions } from "../session-intake.ts";
 import {
   closeTab,
@@ -17,7 +18,12 @@ import {
   useCopilotPanelStore,
 } from "../tabs/copilot-panel-store.ts";
 import { receiveAnswers } from "./answers.ts";
-import { receiveTranscription, startPanelDictation } from "./panel-dictation.ts";
+import {
+  followIndicator,
+  receiveTranscription,
+  startPanelDictation,
+  useMicrophoneState,
+} from "./panel-dictation.ts";
 import { handleSubmit } from "./submit-question.ts";
 
 const { getState, setState, getInitialState } = useCopilotPanelStore;
@@ -235,6 +241,16 @@ it("puts dictated words where the dictation began, behind what was typed", async
   });
   receiveTranscription({ transcript: "Nobody waits for this" });
   expect(getState().transcriptInput).toBe("Why?");
+});
+
+it("waits for every dictation to end, and for no meeting", () => {
+  const microphoneDuring = (phase: string, mode: string) => {
+    followIndicator({ phase, mode } as OverlayPayload);
+    return useMicrophoneState.getState().microphone;
+  };
+  expect(microphoneDuring("starting", "transcription")).toBe("recording");
+  expect(microphoneDuring("processing", "copilot")).toBe("processing");
+  expect(microphoneDuring("recording", "meeting")).toBe("idle");
 });
 
 it("drops the session's picture when the pill's camera was switched off before the words came", () => {

@@ -15,7 +15,7 @@ export type MicrophoneState = "idle" | "recording" | "processing";
 
 const SOURCE = "copilot-panel";
 
-/** Follows every recording of the system: while one runs, nothing is sent from here. */
+/** Follows every dictation of the system: while one runs, nothing is sent from here. */
 export const useMicrophoneState = create<{ microphone: MicrophoneState }>(() => ({
   microphone: "idle",
 }));
@@ -96,7 +96,9 @@ export function receiveTranscription(done: PanelTranscriptionDone): void {
   if (tab.tabId === openTabId()) focusQuestionInput();
 }
 
-export function followIndicator({ phase }: OverlayPayload): void {
+export function followIndicator({ phase, mode }: OverlayPayload): void {
   const isRecording = phase === "recording" || phase === "starting";
-  setMicrophone(phase === "processing" ? "processing" : isRecording ? "recording" : "idle");
+  // One can dictate beside a meeting, and nothing here would end it.
+  if (mode === "meeting") setMicrophone("idle");
+  else setMicrophone(phase === "processing" ? "processing" : isRecording ? "recording" : "idle");
 }
