@@ -15,9 +15,10 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   function save<Answer>(
     patch: DeepPartial<AppConfig>,
     answerWith: (saved: AppConfig) => Answer,
-    denial = "Sign in to use meeting features.",
   ): ({ success: true } & Answer) | OperationFailure {
-    if (!hasEntitlement(ctx, "meetingAccess")) return denyFeature(denial);
+    if (!hasEntitlement(ctx, "meetingAccess")) {
+      return denyFeature("Sign in to use meeting features.");
+    }
     try {
       const saved = persistLocalConfig(ctx, simplemerge(ctx.getConfig(), patch));
       return { success: true, ...answerWith(saved) };
@@ -27,6 +28,7 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   }
 
   registry.handle("save-meeting-settings", (_sender, form) => {
+    if (!hasEntitlement(ctx, "meetingAccess")) return denyFeature();
     const mode = form.mode === "local" ? "local" : "cloud";
     if (mode === "cloud" && !hasEntitlement(ctx, "meetingCloudAccess")) return denyFeature();
     if (mode === "local" && !getMeetingModelStatus().downloaded) {
@@ -35,7 +37,6 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
     return save(
       { routing: { meeting: { mode } }, meeting: { localModel: LOCAL_MEETING_MODEL_ID } },
       (config) => ({ meeting: config.meeting, routing: config.routing, config }),
-      "Sign in to use this app.",
     );
   });
 

@@ -32,8 +32,11 @@ function openSettings(entitlements: { meetingAccess?: boolean; meetingCloudAcces
 
 it("moves meetings to this computer only once their model is there", async () => {
   const settings = openSettings({ meetingAccess: true });
-  const save = (mode: "local" | "cloud") =>
-    settings.invoke("save-meeting-settings", { mode, localModel: "" });
+  const save = (mode: "local" | "cloud", { invoke } = settings) =>
+    invoke("save-meeting-settings", { mode, localModel: "" });
+  // Whoever has no meetings is not sent to download anything for them.
+  const refusal = { success: false, error: "Sign in to use this app." };
+  expect(await save("local", openSettings({}))).toEqual(refusal);
   expect(await save("local")).toEqual({
     success: false,
     error: "Selected local model is not available. Download it first.",
@@ -44,7 +47,7 @@ it("moves meetings to this computer only once their model is there", async () =>
     success: true,
     routing: { meeting: { mode: "local" } },
   });
-  expect(await save("cloud")).toEqual({ success: false, error: "Sign in to use this app." });
+  expect(await save("cloud")).toEqual(refusal);
   expect(settings.mode()).toBe("local");
 });
 
