@@ -204,11 +204,18 @@ describe("the pill", () => {
   it("starts nothing by the second click on a toast, which meets the mini bar", async () => {
     const window = await openPill();
     const launcher = window.page.getByRole("button", { name: /^Click to start Dictation/ });
+    // A busy machine is too slow for a double click.
+    const holdClockAt = (timeMs: number) =>
+      window.page.evaluate((now) => {
+        performance.now = () => now;
+      }, timeMs);
+    await holdClockAt(60_000);
     await window.push("onIndicatorState", toast({}));
     await window.push("onIndicatorState", idle(true));
     await launcher.click();
     await window.page.waitForTimeout(500);
     expect(await actionsOf(window)).toEqual([]);
+    await holdClockAt(60_501);
     await launcher.click();
     await vi.waitFor(async () =>
       expect(await actionsOf(window)).toEqual(["start_transcription in idle-line"]),
