@@ -101,6 +101,12 @@ it("answers two typed questions, and the second knows the first", async () => {
     "and who else is coming",
     "what is the meeting about",
   ]);
+  // The window has stood open all the time.
+  const countChats = `document.querySelector("#view-dictation").textContent.split("copilot chat").length - 1`;
+  await waitFor(
+    "both among the recent requests",
+    async () => (await tovrin.inPage<number>("main", countChats)) === 2,
+  );
 });
 
 it("has every chat again after a crash of the application, and answers in an old one", async () => {

@@ -1,6 +1,5 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { IDLE_DICTATION } from "../renderer/main/state/dictation-snapshot-store.ts";
 import { IDLE_STATUS } from "../renderer/main/state/meeting-ui-store.ts";
 import { ENTITLEMENT_KEYS, signedOutAuthState } from "../src/shared/cloud/account.ts";
 import type {
@@ -195,16 +194,12 @@ it("turns to the page before when the last one loses its only entry", async () =
 it("lets nobody lose an older request to a newer one, or to its own retry", async () => {
   const page = await openHistory({ requests: 45 });
   const save = (id: number) =>
-    page.evaluate(
-      ({ id, dictation }) => {
-        const newest = stored.requests[0] as HistoryListItem;
-        stored.requests.unshift({ ...newest, id, finalText: `What was said as number ${id}.` });
-        script.send("onEngineStateChanged", { dictation });
-      },
-      { id, dictation: { ...IDLE_DICTATION, lastRequestId: `request-${id}` } },
-    );
+    page.evaluate((id) => {
+      const newest = stored.requests[0] as HistoryListItem;
+      stored.requests.unshift({ ...newest, id, finalText: `What was said as number ${id}.` });
+      script.send("onHistoryChanged", "requests");
+    }, id);
   await heading(page).getByText("#45").waitFor();
-  // What was there before the page is no news.
   await save(46);
   await save(47);
   await heading(page).getByText("#47").waitFor();
@@ -217,6 +212,7 @@ it("lets nobody lose an older request to a newer one, or to its own retry", asyn
     script.answers.updateHistoryEntry = (id: number) => {
       const index = stored.requests.findIndex((entry) => entry.id === id);
       stored.requests.unshift(...stored.requests.splice(index, 1));
+      script.send("onHistoryChanged", "requests");
       return { success: true, updated: 1 };
     };
   });

@@ -118,6 +118,7 @@ it("follows a dictation from the button to the list, and survives the engine", a
   await send({
     dictation: { ...IDLE_DICTATION, lastText: "Second text", lastRequestId: "second" },
   });
+  await page.evaluate(() => script.send("onHistoryChanged", "requests"));
   await page.getByRole("status").filter({ hasText: "Done" }).waitFor();
   await page.getByRole("listitem").filter({ hasText: "LatestSecond text" }).waitFor();
 

@@ -1,8 +1,6 @@
 import { expect, it, vi } from "vitest";
 import type { EngineStatePatch } from "../../src/shared/engine/engine-state.ts";
-import { subscribeHistoryRequestsUpdated } from "../../src/shared/history/history-notices.ts";
 import type { PageBridge } from "../../src/shared/ipc/page-bridge.ts";
-import { raiseHistoryNoticesFromEngineState } from "./history/history-notices-from-engine.ts";
 import {
   bindDictationSnapshotStoreToEngineState,
   IDLE_DICTATION,
@@ -47,19 +45,6 @@ it("forgets what a dead engine said, and takes what the new one says in the same
   expect(voiceSessionSnapshot).not.toBe(voiceSession);
   stop();
   stopFlags();
-});
-
-it("tells of requests saved since the page loaded, each once", () => {
-  publish({ reset: true });
-  const notice = vi.fn();
-  const stops = [subscribeHistoryRequestsUpdated(notice), raiseHistoryNoticesFromEngineState()];
-  publish({ dictation: dictation("old") });
-  expect(notice).not.toHaveBeenCalled();
-  publish({ dictation: dictation(null) });
-  publish({ dictation: dictation("new") });
-  publish({ dictation: dictation("new") });
-  expect(notice).toHaveBeenCalledTimes(1);
-  for (const stop of stops) stop();
 });
 
 it("tells the engine of a practice again after it reloaded or refused", async () => {

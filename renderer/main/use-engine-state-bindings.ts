@@ -1,5 +1,4 @@
 import { useEffect } from "react";
-import { raiseHistoryNoticesFromEngineState } from "./history/history-notices-from-engine.ts";
 import { bindDictationSnapshotStoreToEngineState } from "./state/dictation-snapshot-store.ts";
 import { bindMeetingUiStoreToEngineState } from "./state/meeting-ui-store.ts";
 import { syncOnboardingPracticeToEngine } from "./state/onboarding-practice-sync.ts";
@@ -10,7 +9,6 @@ export function useEngineStateBindings(): void {
     const stops = [
       bindDictationSnapshotStoreToEngineState(),
       bindMeetingUiStoreToEngineState(),
-      raiseHistoryNoticesFromEngineState(),
       syncOnboardingPracticeToEngine(),
     ];
     return () => {

@@ -1,9 +1,12 @@
 import { useEffect } from "react";
 import {
+  emitHistoryRequestsUpdated,
+  emitMeetingHistoryUpdated,
   subscribeHistoryRequestsUpdated,
   subscribeMeetingHistoryUpdated,
 } from "../../../src/shared/history/history-notices.ts";
 import type { HistoryPage } from "../../../src/shared/history/history-records.ts";
+import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { useHistorySignalsStore } from "../state/history-signals-store.ts";
 import { useHistoryUiStore } from "../state/history-ui-store.ts";
 import { type HistoryTabId, mainViewStore } from "../state/main-view-store.ts";
@@ -28,12 +31,16 @@ function refreshIfShown(tab: HistoryTabId): void {
   }
 }
 
-/** Shows what was just saved to whoever is looking at the newest. */
+/** Tells this window of what is saved elsewhere, and shows it to whoever is looking at the newest. */
 export function useHistoryAutoRefresh(): void {
   useEffect(() => {
     const stops = [
       subscribeHistoryRequestsUpdated(() => refreshIfShown("requests")),
       subscribeMeetingHistoryUpdated(() => refreshIfShown("meetings")),
+      bridge().onHistoryChanged((kind) => {
+        if (kind === "meetings") emitMeetingHistoryUpdated();
+        else emitHistoryRequestsUpdated();
+      }),
     ];
     return () => {
       for (const stop of stops) stop();

@@ -11,9 +11,10 @@ import type { IpcRegistry } from "../ipc/registry.ts";
 import { indicatorChanged, rescueInterruptedWordsWith } from "../overlay/overlay-indicator.ts";
 import { showOverlayToast } from "../overlay/toasts/overlay-toasts.ts";
 import { onPageLost } from "../surfaces/page-presence.ts";
-import { windowState } from "../surfaces/window-state.ts";
+import { sendToSurface, windowState } from "../surfaces/window-state.ts";
 import { createActivityRepository } from "./activity-repository.ts";
 import { answerFromStore } from "./answer-from-store.ts";
+import { historyChanged } from "./history-changed.ts";
 import type { HistoryStore } from "./history-store.ts";
 import { insertHistoryEntry } from "./insert-entry.ts";
 import { createRequestDrafts } from "./request-drafts.ts";
@@ -21,6 +22,8 @@ import { resolveHistoryStore } from "./resolve-history-store.ts";
 
 export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   const answer = answerFromStore(ctx, "historyAccess", "Sign in to access history.");
+
+  historyChanged.subscribe((kind) => sendToSurface("main", "history-changed", kind));
 
   const drafts = keepSpokenWords(ctx);
   registry.on("recording-sound", (_sender, sound) => {

@@ -12,6 +12,7 @@ import path from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { buildHistoryEntryPayload as entryWith } from "../../shared/history/history-entry-payload.ts";
+import { historyChanged } from "./history-changed.ts";
 import { HistoryStore } from "./history-store.ts";
 
 let folder: string;
@@ -306,6 +307,24 @@ describe("meetings", () => {
       "Meeting draft request id is required.",
     );
   });
+});
+
+it("tells of each thing that is saved or pruned, and of nothing else", async () => {
+  const changes: string[] = [];
+  const stop = historyChanged.subscribe((kind) => changes.push(kind));
+  const id = store.insertEntry(entryWith({ requestId: "r-1" }));
+  expect(() => store.insertEntry(entryWith({ requestId: "r-1" }))).toThrow("UNIQUE");
+  store.updateEntryById(id, entryWith({ requestId: "retry-r-1" }));
+  store.updateEntryById(id + 1, entryWith({ requestId: "gone" }));
+  store.upsertMeetingDraft({ requestId: "m-1" });
+  expect(changes).toEqual(["requests", "requests"]);
+  store.finalizeMeetingDraft("m-1", {});
+  store.finalizeMeetingDraft("m-1", {});
+  expect(changes.slice(2)).toEqual(["meetings"]);
+  await store.pruneOlderThan(startedAt(1));
+  await store.pruneOlderThan("2100-01-01T00:00:00.000Z");
+  stop();
+  expect(changes.slice(3)).toEqual(["requests", "meetings"]);
 });
 
 it("prunes what is old, but no draft of a meeting that may still run", async () => {

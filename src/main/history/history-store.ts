@@ -9,6 +9,7 @@ import {
   type HistoryEntryPayload,
 } from "../../shared/history/history-entry-payload.ts";
 import type {
+  ActivityKind,
   HistoryEntryDetail,
   HistoryListItem,
   HistoryListParams,
@@ -23,6 +24,7 @@ import type {
   MeetingListItem,
 } from "../../shared/history/history-records.ts";
 import type { RecordingSound } from "../../shared/history/recording-sound.ts";
+import { historyChanged } from "./history-changed.ts";
 import { HistoryEraser } from "./history-eraser.ts";
 import {
   buildFinalizedMeetingRow,
@@ -54,6 +56,8 @@ PRAGMA journal_mode = WAL;
 PRAGMA foreign_keys = ON;
 PRAGMA synchronous = NORMAL;
 PRAGMA secure_delete = ON;`;
+
+const TABLES: Record<ActivityKind, string> = { requests: "request_runs", meetings: "meeting_runs" };
 
 const REQUEST_COLUMNS = `id, request_id AS requestId, mode, status, started_at AS startedAt,
   duration_ms AS durationMs, audio_duration_ms AS audioDurationMs,
@@ -194,7 +198,7 @@ export class HistoryStore {
   }
 
   insertEntry(entry: HistoryEntryPayload): number {
-    return this.#insert("request_runs", buildRequestEntryRow(entry));
+    return this.#insert("requests", buildRequestEntryRow(entry));
   }
 
   /** What is to become an entry, should Tovrin end before a better one is saved. */
@@ -271,7 +275,9 @@ export class HistoryStore {
     const row = buildRequestEntryRow(entry);
     const assignments = Object.keys(row).map((column) => `${column} = :${column}`);
     const sql = `UPDATE request_runs SET ${assignments.join(", ")} WHERE id = :id`;
-    return Number(this.#writeAndForget(sql, { ...row, id: rowId }).changes);
+    const updated = Number(this.#writeAndForget(sql, { ...row, id: rowId }).changes);
+    if (updated > 0) historyChanged.emit("requests");
+    return updated;
   }
 
   deleteEntryById(id: unknown): number {
@@ -310,7 +316,7 @@ export class HistoryStore {
   }
 
   insertMeetingEntry(payload: Lenient<MeetingEntryPayload>): number {
-    return this.#insert("meeting_runs", buildMeetingRow(payload));
+    return this.#insert("meetings", buildMeetingRow(payload));
   }
 
   listMeetingEntries(params: HistoryListParams = {}): HistoryPage<MeetingListItem> {
@@ -442,6 +448,7 @@ export class HistoryStore {
         this.#change(upsertSql("meeting_runs", row, REFINALIZED_COLUMNS), row);
         this.#change("DELETE FROM meeting_drafts WHERE request_id = ?", draft.requestId);
       });
+      historyChanged.emit("meetings");
     }
     return this.getMeetingEntryByRequestId(requestId);
   }
@@ -465,7 +472,7 @@ export class HistoryStore {
     const cutoff = normalizeText(cutoffIso);
     const { eraser } = this.#requireOpen();
     if (!cutoff) return { requests: 0, meetings: 0, drafts: 0 };
-    return {
+    const pruned = {
       requests: await eraser.eraseInTurns("request_runs", "started_at < ?", cutoff),
       meetings: await eraser.eraseInTurns("meeting_runs", "created_at < ?", cutoff),
       drafts: await eraser.eraseInTurns(
@@ -474,6 +481,9 @@ export class HistoryStore {
         cutoff,
       ),
     };
+    if (pruned.requests > 0) historyChanged.emit("requests");
+    if (pruned.meetings + pruned.drafts > 0) historyChanged.emit("meetings");
+    return pruned;
   }
 
   #requireOpen(): { database: DatabaseSync; eraser: HistoryEraser } {
@@ -511,12 +521,14 @@ export class HistoryStore {
     return this.#get<{ total: number }>(`SELECT count(*) AS total FROM ${table}`)?.total ?? 0;
   }
 
-  #insert(table: string, row: Row): number {
+  #insert(kind: ActivityKind, row: Row): number {
     const columns = Object.keys(row);
-    const sql = `INSERT INTO ${table} (${columns.join(", ")})
+    const sql = `INSERT INTO ${TABLES[kind]} (${columns.join(", ")})
       SELECT :${columns.join(", :")} WHERE :isRow`;
     const insert = () => this.#writeAndForget(sql, { ...row, isRow: 1 });
-    return Number(this.#save(insert).lastInsertRowid);
+    const id = Number(this.#save(insert).lastInsertRowid);
+    historyChanged.emit(kind);
+    return id;
   }
 
   /**

@@ -180,6 +180,7 @@ export const EVENT_MEMBERS = {
   onRealtimeSocketEvent: "realtime-socket-event",
   onEngineStateChanged: "engine-state-changed",
   onMeetingTranscriptChanged: "meeting-transcript-changed",
+  onHistoryChanged: "history-changed",
   onOverlayAction: "overlay-action",
   onQuickRecordingCancel: "quick-recording-cancel",
   onPowerEvent: "power-event",

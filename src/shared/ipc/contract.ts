@@ -43,6 +43,7 @@ import type { EngineState, EngineStatePatch } from "../engine/engine-state.ts";
 import type { PowerEventPayload, RuntimeToastRequest } from "../engine/voice-types.ts";
 import type { HistoryEntryPayload } from "../history/history-entry-payload.ts";
 import type {
+  ActivityKind,
   ActivityRequest,
   ActivityResult,
   HistoryDeleteResult,
@@ -320,6 +321,7 @@ export const IPC_CONTRACT = Object.freeze({
   "history-delete": invoke<[id: number], HistoryDeleteResult>(to.main, rule.requiredNumber),
   "history-clear": invoke<[], HistoryDeleteResult>(to.main, rule.noArgs),
   "activity-operation": invoke<[ActivityRequest], ActivityResult>(to.main, rule.isActivityRequest),
+  "history-changed": event<ActivityKind>(to.main),
 
   // Overlay and live preview
   "indicator-state": bidirectional<[IndicatorState], OverlayPayload>(
