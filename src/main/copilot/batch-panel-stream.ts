@@ -172,8 +172,10 @@ async function streamAnswer(
     };
   } catch (error) {
     endAnswer(failAnswer(explainToReader(error, signal)));
-    if (signal.aborted) return refuse(CANCELED_MESSAGE);
-    return { ...refuse(errorMessage(error)), ...readReason(error) };
+    // Whoever keeps no sound has only these words left of the question.
+    const heard = question ? { transcript: question } : {};
+    const message = signal.aborted ? CANCELED_MESSAGE : errorMessage(error);
+    return { ...refuse(message), ...heard, ...readReason(error) };
   }
 }
 
@@ -192,10 +194,13 @@ function openPanelForAnswer(request: CopilotBatchPanelStreamRequest, question: s
   return showPanelWithData(buildPanelInitPayload({ ...session, transport: "batch" }, "hotkey"));
 }
 
+type Reason = Omit<Extract<CopilotBatchPanelStreamResult, { success: false }>, "success" | "error">;
+
 /** Why the service refused, and when it will no longer: the engine decides and explains by it. */
-function readReason(error: unknown): { code?: string; retryAt?: string | null; status?: number } {
-  const { code, retryAt, status } = error as Record<string, unknown>;
+function readReason(error: unknown): Reason {
+  const { code, retryAt, status, transcript } = error as Record<string, unknown>;
   return {
+    ...(typeof transcript === "string" && transcript ? { transcript } : {}),
     ...(typeof code === "string" && code ? { code } : {}),
     ...(typeof retryAt === "string" ? { retryAt } : {}),
     ...(typeof status === "number" ? { status } : {}),

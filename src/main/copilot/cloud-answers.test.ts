@@ -271,7 +271,7 @@ describe("a spoken question", () => {
       shell.invoke("copilot-batch-panel-stream-cancel", { operationId: " question " });
     expect(await cancel()).toEqual({ success: true, cancelled: true });
     const error = "Copilot batch streaming was canceled or timed out.";
-    expect(await answered).toEqual({ success: false, error });
+    expect(await answered).toEqual({ success: false, error, transcript: "why" });
     expect(lastResult()).toMatchObject({ sessionId: 7, success: false, errorMessage: "Canceled." });
     expect(await cancel()).toEqual({ success: true, cancelled: false });
     cloud.script.pieceDelayMs = 0;
@@ -282,10 +282,13 @@ describe("a spoken question", () => {
   it("says why the service refused", async () => {
     const retryAt = "2030-01-01T00:00:00.000Z";
     const reason = { code: "quota_exhausted", message: "Used up.", retryAt };
-    cloud.script.refuseNext({ path: "/v2/ai/audio", status: 429, ...reason });
+    // What was heard of the question may be all that is left of it.
+    const transcript = "why";
+    const refusal = { path: "/v2/ai/audio", status: 429, transcript: { text: transcript } };
+    cloud.script.refuseNext({ ...refusal, ...reason });
     const { message: error, ...why } = reason;
-    expect(await ask()).toEqual({ success: false, error, status: 429, ...why });
-    cloud.script.answerNext({ transcript: "why", error: reason });
+    expect(await ask()).toEqual({ success: false, error, status: 429, transcript, ...why });
+    cloud.script.answerNext({ error: reason });
     expect(await ask()).toEqual({ success: false, error, ...why });
   });
 

@@ -10,6 +10,8 @@ export class CloudRefusal extends Error {
   readonly status: number;
   readonly code: string;
   readonly retryAt: string | null;
+  /** What was understood before the refusal. */
+  readonly transcript: string;
   /** The service's own explanation, made for people; empty when it gave none. */
   readonly explanation: string;
   /** What the service sent: its JSON, or else its text. */
@@ -17,7 +19,7 @@ export class CloudRefusal extends Error {
 
   constructor(status: number, text: string) {
     const json = parseJsonSafe(text);
-    const { error, message, code, retryAt } = fieldsOf(json);
+    const { error, message, code, retryAt, transcript } = fieldsOf(json);
     const inner = fieldsOf(error);
     const explanation = trimmed(error) || trimmed(inner.message) || trimmed(message);
     // Never the page of a gateway: its words would be taken for the reason.
@@ -26,6 +28,7 @@ export class CloudRefusal extends Error {
     this.status = status;
     this.code = trimmed(code) || trimmed(inner.code);
     this.retryAt = trimmed(retryAt) || trimmed(inner.retryAt) || null;
+    this.transcript = trimmed(fieldsOf(transcript).text);
     this.body = json ?? (text ? { raw: text } : null);
   }
 }

@@ -189,4 +189,12 @@ export type CopilotBatchPanelStreamResult =
       llmOutput: string;
       model: string;
     }
-  | { success: false; error: string; code?: string; retryAt?: string | null; status?: number };
+  | {
+      success: false;
+      error: string;
+      code?: string;
+      retryAt?: string | null;
+      status?: number;
+      /** What was understood of the question before the failure. */
+      transcript?: string;
+    };
