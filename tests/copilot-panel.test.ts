@@ -3,7 +3,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { PanelInitPayload, PanelLlmResult } from "../src/shared/copilot/panel-messages.ts";
 import { buildPanelInitPayload } from "../src/shared/copilot/panel-payloads.ts";
-import { createPageStage } from "./scripted-main-page.ts";
+import { answerRequest, createPageStage } from "./scripted-main-page.ts";
 
 const PICTURE = "data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA=";
 const NOTES = { hwnd: "7", title: "Minutes", processName: "Notes.exe", pid: 4 };
@@ -297,6 +297,26 @@ it("shows each chat where it was left", async () => {
   await expect.poll(scrolled).toBe(0);
   await page.getByRole("tab", { name: "Chat 2" }).click();
   await expect.poll(scrolled).toBe(300);
+  await page.close();
+});
+
+it("leaves the keys on a window of the picker while it is captured", async () => {
+  const panel = await openPanel();
+  const { page } = panel;
+  await panel.openSession(1, { transcriptCleaned: "Which?" });
+  await page.evaluate(() => delete script.answers.captureDesktopSourceThumbnail);
+  await page.getByRole("button", { name: "Add context" }).press("Enter");
+  const pressed = () => page.evaluate(() => document.activeElement?.textContent);
+  for (const [index, name] of ["Mail Inbox", "Notes Minutes"].entries()) {
+    await page.getByRole("button", { name }).press("Enter");
+    await page.waitForTimeout(100);
+    // A second press while the first is at work.
+    await page.keyboard.press("Enter");
+    const picture = { ...ANSWERS.captureDesktopSourceThumbnail };
+    await answerRequest(page, "captureDesktopSourceThumbnail", index, picture);
+    await page.getByText(`${index + 1}/6 screenshots selected`).waitFor();
+    expect(await pressed()).toBe(name.replace(" ", ""));
+  }
   await page.close();
 });
 

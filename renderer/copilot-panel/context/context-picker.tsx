@@ -77,7 +77,8 @@ function PickerCheckbox({ ticked, disabled }: { ticked: boolean; disabled: boole
   );
 }
 
-interface PickerRowProps extends Omit<ComponentProps<"button">, "title"> {
+interface PickerRowProps
+  extends Pick<ComponentProps<"button">, "disabled" | "children" | "onClick"> {
   /** Undefined for a row that does something instead of being on or off. */
   ticked?: boolean;
   glyph: ReactNode;
@@ -85,25 +86,18 @@ interface PickerRowProps extends Omit<ComponentProps<"button">, "title"> {
   detail: string;
 }
 
-function PickerRow({
-  ticked,
-  glyph,
-  label,
-  detail,
-  disabled,
-  children,
-  ...settings
-}: PickerRowProps) {
+function PickerRow({ ticked, glyph, label, detail, disabled, children, onClick }: PickerRowProps) {
   return (
     <button
       type="button"
       aria-pressed={ticked}
-      disabled={disabled}
+      // Not "disabled": a press locks the list for a moment, and the keys would be gone from it.
+      aria-disabled={disabled}
+      onClick={disabled ? undefined : onClick}
       className={clsx(
         FOCUS_RING,
-        "flex w-full items-center gap-2 rounded-md px-2 py-1.5 text-left transition-colors hover:bg-accent disabled:pointer-events-none disabled:text-muted-foreground",
+        "flex w-full items-center gap-2 rounded-md px-2 py-1.5 text-left transition-colors hover:bg-accent aria-disabled:pointer-events-none aria-disabled:text-muted-foreground",
       )}
-      {...settings}
     >
       {ticked !== undefined && <PickerCheckbox ticked={ticked} disabled={disabled === true} />}
       {glyph}
