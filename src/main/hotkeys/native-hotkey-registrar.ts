@@ -194,16 +194,14 @@ export function createNativeHotkeyRegistrar(
     return chords?.baseKeys.every((key) => observedPressedKeys.has(key)) === true;
   }
 
-  async function waitForGestureKeysReleased(
-    options: Parameters<GestureReleaseWait>[0],
-  ): ReturnType<GestureReleaseWait> {
+  const waitForGestureKeysReleased: GestureReleaseWait = async (options) => {
     const result = await releaseWaits.wait(options);
     // Their release got lost. That may cost one text its way, but not all that follow.
     if (result.reason === "timeout") {
       for (const key of result.remainingKeys) observedPressedKeys.delete(key);
     }
     return result;
-  }
+  };
 
   async function pressPaste(): Promise<boolean> {
     if (!listener) throw new Error("There is no key listener.");
