@@ -1,23 +1,35 @@
 import { afterEach, expect, test, vi } from "vitest";
+import { createNativeHotkeyRegistrar } from "../../src/main/hotkeys/native-hotkey-registrar.ts";
+import { ScriptedKeyListener } from "../../src/main/hotkeys/scripted-key-listener.fixture.ts";
 import { signedOutAuthState } from "../../src/shared/cloud/account.ts";
 import type { HistoryEntryPayload } from "../../src/shared/history/history-entry-payload.ts";
 import { getIpcDescriptor } from "../../src/shared/ipc/contract.ts";
-import type { HotkeyGesture } from "../../src/shared/native/hotkey-trigger.ts";
+import type {
+  HotkeyLatchMode,
+  HotkeyTriggerPayload,
+} from "../../src/shared/native/hotkey-trigger.ts";
 import type { OverlayAction } from "../../src/shared/overlay/overlay-action.ts";
 import { DEFAULT_CONFIG } from "../../src/shared/settings/config-defaults.ts";
 import { createRandom, createScriptedMachine } from "./scripted-machine.fixture.ts";
 import { createScriptedService, writeAs } from "./scripted-service.fixture.ts";
 
-// The whole engine page, from its boot on, with the real bridge. Below it and behind the wire
-// stands a script that is slow, refuses and breaks at random. Time is the script's too.
+// The whole engine page, from its boot on, with the real bridge, and with what makes gestures of
+// real keys. Below it and behind the wire stands a script that is slow, refuses and breaks at random.
+// Time is the script's too.
 
 type Listener = (event: unknown, payload?: unknown) => void;
 const wire = vi.hoisted(() => ({
   listeners: new Map<string, Set<Listener>>(),
   invoke: async (_channel: string, _args: unknown[]): Promise<unknown> => undefined,
   send: (_channel: string, _args: unknown[]): void => {},
+  sendHotkey: (_trigger: HotkeyTriggerPayload): void => {},
+}));
+vi.mock("../../src/main/hotkeys/hotkey-event-bridge.ts", () => ({
+  sendHotkeyTrigger: (trigger: HotkeyTriggerPayload) => wire.sendHotkey(trigger),
+  reportDeadHotkeys: () => {},
 }));
 vi.mock("electron", () => ({
+  app: {},
   contextBridge: { exposeInMainWorld: vi.stubGlobal },
   ipcRenderer: {
     invoke: (channel: string, ...args: unknown[]) => wire.invoke(channel, args),
@@ -34,6 +46,9 @@ vi.setConfig({ testTimeout: 120_000 });
 
 const FAKED = ["setTimeout", "clearTimeout", "setInterval", "clearInterval", "Date"] as const;
 const SLICE_MS = 50;
+const HOTKEY = ["Ctrl", "Meta"];
+const KEYSTROKE_MS = 5;
+const REPEAT_MS = 300;
 /** The controller gives up on its helper programs itself; the engine counts on its answer. */
 const CONTROLLER_LIMIT_MS = 150_000;
 const CONTROLLER_DELAY_MS = 2000;
@@ -199,13 +214,17 @@ async function startEngine(seed: number) {
       loweredVolumes = 0;
     },
   };
-  const messages: Record<string, (argument: never) => unknown> = {
+  const messages: Record<string, (...args: never[]) => unknown> = {
     "overlay-set-transcription-improve-enabled": (enabled: boolean) => {
       settings.isRewriteOn = enabled;
     },
     "indicator-state": ({ phase }: { phase: string }) => {
       shownPhase = phase;
     },
+    "hotkeys-clear-latched-state": (reason: string, lastHotkeyAtMs: number) =>
+      hotkeys.clearLatchedState(reason, lastHotkeyAtMs),
+    "hotkeys-set-latched-state": ({ mode }: { mode: HotkeyLatchMode | "" }) =>
+      hotkeys.setLatchedState(mode),
     "realtime-socket-open": service.open,
     "realtime-socket-send": service.receive,
     "realtime-socket-close": service.close,
@@ -226,8 +245,21 @@ async function startEngine(seed: number) {
   };
   wire.send = (channel, args) => {
     check(channel, args);
-    messages[channel]?.(args[0] as never);
+    messages[channel]?.(...(args as never[]));
   };
+
+  wire.sendHotkey = (trigger) => {
+    const isStop = trigger.gesture.startsWith("stop-latched-");
+    if (isStop && isPressedToSpeak) faults.push("whoever wants to speak is taken to have spoken");
+    lastSentAtMs = trigger.triggeredAtMs;
+    tell(trigger.event, trigger);
+  };
+  const keyListener = new ScriptedKeyListener();
+  const hotkeys = createNativeHotkeyRegistrar({
+    createKeyListener: () => keyListener as never,
+    logger: { info: () => {}, warn: () => {} },
+  });
+  hotkeys(DEFAULT_CONFIG);
 
   vi.resetModules();
   await import("../../src/preload/bridge.ts");
@@ -239,25 +271,35 @@ async function startEngine(seed: number) {
   await startVoiceEngine();
   isPrompt = false;
 
-  let heldSinceMs: number | null = null;
-  function press(gesture: HotkeyGesture, pressDurationMs: number | null = null): void {
-    const isCopilot = gesture.endsWith("copilot");
-    const isHold = gesture === "hold-dictation";
-    tell(isCopilot ? "toggle-copilot" : "toggle-transcription", {
-      source: "native-global-hotkey",
-      hotkey: isHold ? "Ctrl+Super" : `Ctrl+Super+${isCopilot ? "Alt" : "Space"}`,
-      event: isCopilot ? "toggle-copilot" : "toggle-transcription",
-      phase: pressDurationMs === null ? "down" : "up",
-      effectiveRecordingHotkeyMode: isHold ? "hold" : "toggle",
-      gesture,
-      latched: !isHold,
-      pressDurationMs,
-      triggeredAtMs: Date.now(),
-    });
+  let isHeld = false;
+  let isPressedToSpeak = false;
+  let lastSentAtMs = 0;
+  /** Nobody presses two keys within the same millisecond. */
+  function strike(event: "keydown" | "keyup", ...keys: string[]): void {
+    for (const key of keys) {
+      vi.advanceTimersByTime(KEYSTROKE_MS);
+      keyListener.emit(event, { key });
+    }
   }
   function holdOrRelease(): void {
-    press("hold-dictation", heldSinceMs === null ? null : Date.now() - heldSinceMs);
-    heldSinceMs = heldSinceMs === null ? Date.now() : null;
+    // What the last press has begun may still be on its way.
+    const isBeginning =
+      shownPhase === "starting" ||
+      state.lastHotkeyAtMs < lastSentAtMs ||
+      Date.now() - lastSentAtMs < CONTROLLER_DELAY_MS;
+    if (!isHeld) isPressedToSpeak = !recordingLifecycle.isRecording && !isBeginning;
+    strike(isHeld ? "keyup" : "keydown", ...HOTKEY);
+    isHeld = !isHeld;
+  }
+  async function latch(key: string): Promise<void> {
+    // Sooner, it would be taken for a repeat.
+    await pass(REPEAT_MS);
+    if (!isHeld) holdOrRelease();
+    await settle();
+    strike("keydown", key);
+    strike("keyup", key);
+    await settle();
+    holdOrRelease();
   }
   /** It concerns what is being spoken, else the newest text that is still on its way. */
   function noteCancel(): void {
@@ -309,8 +351,8 @@ async function startEngine(seed: number) {
   }
 
   const often: Events = {
-    press: [5, () => heldSinceMs === null && holdOrRelease()],
-    release: [2, () => heldSinceMs !== null && holdOrRelease()],
+    press: [5, () => !isHeld && holdOrRelease()],
+    release: [2, () => isHeld && holdOrRelease()],
     hear: [1, () => hear()],
     speak: [2, machine.speak],
     wait: [3, () => pass(random(4000), 100)],
@@ -318,10 +360,9 @@ async function startEngine(seed: number) {
     deliver: [6, service.deliver],
   };
   const rare: Events = {
-    "latch dictation": [1, () => press("latch-dictation")],
-    "latch copilot": [1, () => press("latch-copilot")],
-    "stop latched dictation": [1, () => press("stop-latched-dictation")],
-    "stop latched copilot": [1, () => press("stop-latched-copilot")],
+    "latch dictation": [2, () => latch("Space")],
+    "latch copilot": [2, () => latch("C")],
+    "start the key listener anew": [1, () => keyListener.start()],
     "start from the overlay": [1, () => act({ type: "start_transcription" })],
     "start from the main window": [1, () => command("toggleRecording", "transcription")],
     "ask for a rewrite": [1, () => command("setOverlayImproveWritingEnabled", random(2) > 0)],
@@ -388,7 +429,7 @@ async function startEngine(seed: number) {
 
   /** Whatever was begun must come to its end once the user wants it to, even if nobody answers. */
   async function calmDown(): Promise<string[]> {
-    if (heldSinceMs !== null) holdOrRelease();
+    if (isHeld) holdOrRelease();
     const isAnswered = random(2) === 0;
     trail.push(isAnswered ? "everything is answered" : "nobody answers any more");
     if (isAnswered) await answerEverything();

@@ -172,7 +172,7 @@ describe("engine hotkey handler", () => {
     await Promise.all(presses);
     expect(toggleRecording).toHaveBeenCalledOnce();
     // Else the key listener would take the next press for a stop.
-    expect(clearLatch).toHaveBeenCalledExactlyOnceWith("nothing-to-latch", 9);
+    expect(clearLatch).toHaveBeenCalledExactlyOnceWith("nothing-latched", 9);
   });
 
   it("a question that can't be asked leaves the dictation to its key", async () => {

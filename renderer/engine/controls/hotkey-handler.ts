@@ -273,16 +273,20 @@ export function createEngineHotkeyHandler() {
       await latchOrSwitch(eventName, eventTask, trigger);
       return;
     }
-    if (latchGesture && wasStarting) {
-      // It was meant for the start that its own keys had set off. That was cancelled, or has failed.
-      bridge().clearNativeHotkeyLatchState?.("nothing-to-latch", state.lastHotkeyAtMs);
-      return;
-    }
+    // It was meant for the start that its own keys had set off. That was cancelled, or has failed.
+    if (latchGesture && wasStarting) return;
     const action = decide(eventName, eventTask, trigger);
     if (action === "start") await startFromPress(eventName, eventTask, trigger);
     else if (action === "cancel") cancelQuickRecording();
     else if (action === "stop" && isDown) await stopOrSwitch(eventTask, trigger, practice);
     else if (action === "stop") await toggleRecording(null, trigger);
+  }
+
+  /** A key listener that holds on to a latch of its own would take the next press for a stop. */
+  function undoVainLatch(trigger: EngineHotkeyTrigger): void {
+    const isLatched = isListening() && state.recording.overlayRecordingLatched;
+    if (!trigger.latched || isLatched) return;
+    bridge().clearNativeHotkeyLatchState?.("nothing-latched", trigger.triggeredAtMs);
   }
 
   /** A start can take seconds; a key that was only tapped must not open the microphone after them. */
@@ -312,7 +316,9 @@ export function createEngineHotkeyHandler() {
       const trigger = normalizeEngineHotkeyTrigger(eventName, payload);
       interruptStartOnEarlyRelease(eventName, trigger);
       const wasStarting = pendingStart !== null;
-      const done = chain.then(() => processHotkeyEvent(eventName, trigger, wasStarting));
+      const done = chain
+        .then(() => processHotkeyEvent(eventName, trigger, wasStarting))
+        .finally(() => undoVainLatch(trigger));
       chain = done.catch(() => {});
       return done;
     },
