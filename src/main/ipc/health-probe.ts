@@ -55,7 +55,8 @@ export function createHealthProbe<Target>({ findLivePage, send }: HealthProbeOpt
         waiting.delete(requestId);
         resolve(result);
       };
-      const timer = setTimeout(() => settle({ ok: false, reason: "timeout" }), timeoutMs);
+      const giveUp = () => settle({ ok: false, reason: "timeout" });
+      const timer = setTimeout(giveUp, timeoutMs).unref();
       waiting.set(requestId, { page: found.page, settle });
       send(found.page, { requestId, label });
     });

@@ -50,11 +50,16 @@ export function createOverlayPresentationController() {
       surfaces[name].loaded = true;
     },
 
-    /** A page that still loads has missed no paint. Once it is there, its window is asked for anew. */
-    getPaintTimeoutMs: (name: OverlayPaintSurface, paintTimeoutMs: number): number =>
-      surfaces[name].loaded
-        ? paintTimeoutMs
-        : OVERLAY_LIFECYCLE_TIMING.rendererReloadAttemptTimeoutMs,
+    /**
+     * A page that still loads has missed no paint, and its first one takes longer where all pages start
+     * at once: to load it again would take longer still.
+     */
+    getPaintTimeoutMs(name: OverlayPaintSurface, paintTimeoutMs: number): number {
+      const { loaded, lastPaintedSequence } = surfaces[name];
+      if (!loaded) return OVERLAY_LIFECYCLE_TIMING.rendererReloadAttemptTimeoutMs;
+      if (lastPaintedSequence > 0) return paintTimeoutMs;
+      return OVERLAY_LIFECYCLE_TIMING.rendererHealthTimeoutMs;
+    },
 
     /** The first request wins: fast updates would keep moving the target ahead of the paints. */
     requestShow(name: OverlayPaintSurface, sequence: number): void {

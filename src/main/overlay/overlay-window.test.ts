@@ -16,6 +16,7 @@ const RECORDING: IndicatorState = {
   text: "Recording...",
 };
 const IDLE: IndicatorState = { phase: "idle", mode: "none" };
+const FIRST_PAINT_MS = 5000;
 
 /** The real controller; a script plays the pages and says what they have painted. */
 async function openOverlay(settings: object = { idleQuickLineEnabled: false }) {
@@ -113,6 +114,7 @@ describe("the overlay window", () => {
 
   it("reloads a page that paints nothing, and waits for the new page's paint", async () => {
     const { overlay, applyIndicatorState, paint, shown } = await openOverlay();
+    paint();
     applyIndicatorState(RECORDING);
     const lost = shown();
     await vi.advanceTimersByTimeAsync(750);
@@ -127,7 +129,7 @@ describe("the overlay window", () => {
   it("comes with a late paint when its page is not reloaded once more", async () => {
     const { overlay, applyIndicatorState, paint } = await openOverlay();
     applyIndicatorState(RECORDING);
-    await vi.advanceTimersByTimeAsync(4 * 750);
+    await vi.advanceTimersByTimeAsync(4 * FIRST_PAINT_MS);
     expect(overlay.webContents.loads).toBe(4);
     paint();
     expect(overlay.visible).toBe(true);
@@ -145,14 +147,16 @@ describe("the overlay window", () => {
     expect(shown().phase).toBe("recording");
   });
 
-  it("does not take a page that is still loading for one that paints nothing", async () => {
+  it("does not take a page that still starts for one that paints nothing", async () => {
     const { overlay, applyIndicatorState } = await openOverlay();
     overlay.webContents.emit("did-start-loading");
     applyIndicatorState(RECORDING);
     await vi.advanceTimersByTimeAsync(5000);
     expect(overlay.webContents.loads).toBe(1);
     overlay.webContents.emit("did-finish-load");
-    await vi.advanceTimersByTimeAsync(750);
+    await vi.advanceTimersByTimeAsync(FIRST_PAINT_MS - 1);
+    expect(overlay.webContents.loads).toBe(1);
+    await vi.advanceTimersByTimeAsync(1);
     expect(overlay.webContents.loads).toBe(2);
   });
 
@@ -428,7 +432,7 @@ describe("the live transcript", () => {
     for (let attempt = 0; attempt < 4; attempt += 1) {
       applyIndicatorState(speaking);
       expect(preview.ignoresMouse).toBe(true);
-      await vi.advanceTimersByTimeAsync(500);
+      await vi.advanceTimersByTimeAsync(FIRST_PAINT_MS);
     }
     expect(preview.webContents.loads).toBe(4);
     expect(preview.ignoresMouse).toBe(true);

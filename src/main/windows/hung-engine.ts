@@ -10,15 +10,17 @@ const CHECK_EVERY_MS = 5000;
  * may be the first moment after a sleep.
  */
 export async function endEngineWhenItHangs(window: BrowserWindow): Promise<void> {
+  /** Whoever was asked then may never have heard the question. */
+  const isLookedAfter = () =>
+    window.webContents.isLoading() || getRendererSupervisor("engine").isRecovering();
   let wasSilent = false;
   while (true) {
     if (!wasSilent) await delay(CHECK_EVERY_MS, undefined, { ref: false });
     if (window.isDestroyed()) return;
+    const wasLookedAfter = isLookedAfter();
     const { reason } = await requestRendererHealth(window, "engine");
     if (window.isDestroyed()) return;
-    const isLookedAfter =
-      window.webContents.isLoading() || getRendererSupervisor("engine").isRecovering();
-    const isSilent = reason === "timeout" && !isLookedAfter;
+    const isSilent = reason === "timeout" && !wasLookedAfter && !isLookedAfter();
     if (isSilent && wasSilent) {
       console.error("[engine] the page hangs; ending its process");
       window.webContents.forcefullyCrashRenderer();
