@@ -111,6 +111,17 @@ it("keeps the focus where the user works", async () => {
   await page.getByRole("button", { name: "Delete rule" }).last().press("Enter");
   expect(await focused.textContent()).toBe("Add rule");
 
+  // Another try takes its button along.
+  await page.evaluate(() => {
+    script.answers.accountStatsGet = { success: false, error: "The history is locked." };
+  });
+  await open(page, "stats");
+  await page.getByRole("button", { name: "Retry" }).waitFor();
+  await page.evaluate(() => delete script.answers.accountStatsGet);
+  await page.getByRole("button", { name: "Retry" }).press("Enter");
+  await page.getByRole("status", { name: "Loading activity stats" }).waitFor();
+  expect(await focused.count()).toBe(1);
+
   // What works on something is neither pressed again nor left.
   await open(page, "privacy");
   await page.getByRole("button", { name: "Clear request history" }).press("Enter");

@@ -32,7 +32,16 @@ function StatsFailure({ state, onRetry }: { state: AccountStatsLoadState; onRetr
         >
           Copy details
         </Button>
-        <Button variant="outline" size="sm" className="text-foreground" onClick={onRetry}>
+        <Button
+          variant="outline"
+          size="sm"
+          className="text-foreground"
+          onClick={({ currentTarget }) => {
+            // The button goes with the failure.
+            currentTarget.closest<HTMLElement>("[tabindex]")?.focus({ preventScroll: true });
+            onRetry();
+          }}
+        >
           Retry
         </Button>
       </div>
