@@ -143,9 +143,13 @@ it("writes what was said until the microphone was unplugged, and says that it is
 });
 
 it("goes on after the engine's page crashed in mid-sentence", async () => {
-  const { id } = await run.tovrin.window("engine");
-  await dictate(run, recording, () => void run.tovrin.shell.crash(id));
-  await run.tovrin.waitForLine("hotkey-ready");
+  const { lines, shell, window } = run.tovrin;
+  const { id } = await window("engine");
+  const linesBefore = lines.length;
+  await dictate(run, recording, () => void shell.crash(id));
+  await waitFor("the hotkey to work again", () =>
+    lines.slice(linesBefore).some((line) => line.includes('"stage":"hotkey-ready"')),
+  );
   await dictateText();
   const removal = await inMain("api.removeLocalTranscriptionModel('tovrin-asr-multilingual')");
   expect(removal).toMatchObject({ success: true, removed: true });
