@@ -300,7 +300,7 @@ it("shows each chat where it was left", async () => {
   await page.close();
 });
 
-it("leaves the keys on a window of the picker while it is captured", async () => {
+it("never loses the keys while pictures are chosen", async () => {
   const panel = await openPanel();
   const { page } = panel;
   await panel.openSession(1, { transcriptCleaned: "Which?" });
@@ -317,6 +317,18 @@ it("leaves the keys on a window of the picker while it is captured", async () =>
     await page.getByText(`${index + 1}/6 screenshots selected`).waitFor();
     expect(await pressed()).toBe(name.replace(" ", ""));
   }
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "Refresh Mail" }).press("Enter");
+  await page.waitForTimeout(100);
+  expect(await focusedName(page)).toBe("Refresh Mail");
+  await answerRequest(
+    page,
+    "captureDesktopSourceThumbnail",
+    2,
+    ANSWERS.captureDesktopSourceThumbnail,
+  );
+  await page.getByRole("button", { name: "Remove Mail" }).press("Enter");
+  await expect.poll(() => focusedName(page)).toBe("Question");
   await page.close();
 });
 

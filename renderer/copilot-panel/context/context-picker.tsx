@@ -7,6 +7,7 @@ import { isOwnAppWindow } from "../../../src/shared/copilot/window-identity.ts";
 import { Button } from "../../ui/button.tsx";
 import { FOCUS_RING } from "../../ui/focus-ring.ts";
 import { Popover, PopoverContent, PopoverTrigger } from "../../ui/popover.tsx";
+import { focusInputWhenIdle } from "../conversation/question-inputs.ts";
 import { IconButton } from "../icon-button.tsx";
 import { useCopilotPanelStore } from "../tabs/copilot-panel-store.ts";
 import {
@@ -232,6 +233,12 @@ function PickerFooter({ context }: { context: ContextFields }) {
   );
 }
 
+/** With a chip that goes away, the keys would be gone too. */
+const thenWriteOn = (act: () => unknown) => async () => {
+  await act();
+  focusInputWhenIdle();
+};
+
 /** One row above the question input: what goes with the next question, and more to choose from. */
 export function ContextPicker() {
   const context = useContextFields();
@@ -262,21 +269,21 @@ export function ContextPicker() {
             refreshing={context.screenshotRefreshSourceIds.includes(screenshot.sourceId)}
             errorMessage={context.screenshotRefreshErrorBySourceId[screenshot.sourceId] ?? ""}
             onRefresh={() => refreshScreenshotBySourceId(screenshot.sourceId)}
-            onRemove={() => removeScreenshotBySourceId(screenshot.sourceId)}
+            onRemove={thenWriteOn(() => removeScreenshotBySourceId(screenshot.sourceId))}
           />
         ))}
         {selectedTextContext && (
           <SelectedTextChip
             selectedText={selectedTextContext}
             disabled={isLocked}
-            onRemove={switchSelectedText}
+            onRemove={thenWriteOn(switchSelectedText)}
           />
         )}
         {suggestion && (
           <SuggestedSourceChip
             source={suggestion}
             disabled={isLocked || screenshots.length >= MAX_SCREENSHOTS}
-            onAdd={() => addScreenshotBySourceId(suggestion.sourceId)}
+            onAdd={thenWriteOn(() => addScreenshotBySourceId(suggestion.sourceId))}
           />
         )}
       </div>

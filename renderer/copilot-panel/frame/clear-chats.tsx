@@ -28,7 +28,7 @@ export function ClearChats({ tabCount }: { tabCount: number }) {
           </AlertDialogAction>
         }
         onClose={() => setIsAsking(false)}
-        // With no other chat left, the button that asked can't take the focus back.
+        // With no other chat left, the button that asked has done its work.
         {...(others === 0 ? { onClosed: focusInputWhenIdle } : {})}
       />
     </>
