@@ -13,6 +13,7 @@ const RETRIED_MODES: readonly HistoryMode[] = ["transcription", "dictation", "co
  */
 const withoutMarkdown = (text: string) =>
   text
+    .replace(/^[ \t]*```.*\n?/gm, "")
     .replace(/^[ \t]*(?:#{1,6}|[-*+>]|\d+\.)\s+/gm, "")
     .replace(/(\*\*|__|`+)(.+?)\1/gs, "$2")
     .replace(/\n\s*\n/g, "\n");
