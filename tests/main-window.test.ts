@@ -292,12 +292,17 @@ it("tells a failure once: in the list, and not again when its request is gone", 
 
 it("says why the recent requests can't be read, and reads them when asked again", async () => {
   const locked = { items: [], total: 0, error: "database is locked" };
-  const page = await stage.open({ answers: { ...ANSWERS, listHistory: locked } });
+  const accountStatsGet = { success: false, error: locked.error };
+  const page = await stage.open({ answers: { ...ANSWERS, listHistory: locked, accountStatsGet } });
   await page.getByRole("alert").getByText("Another program is using the history's file.").waitFor();
-  await page.evaluate((answer) => {
-    script.answers.listHistory = answer;
-  }, ANSWERS.listHistory);
+  await page.evaluate(
+    ([listHistory, stats]) => {
+      Object.assign(script.answers, { listHistory, accountStatsGet: { success: true, stats } });
+    },
+    [ANSWERS.listHistory, { currentStreakDays: 12 }],
+  );
   await page.getByRole("button", { name: "Retry" }).press("Enter");
+  await page.getByText("12d").waitFor();
   await page.getByText(REQUEST.finalText).waitFor();
   await expect.poll(() => focusedLabel(page)).toBe("recent-requests");
   await page.close();

@@ -1,6 +1,9 @@
 import { MicOff } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
-import { subscribeHistoryRequestsUpdated } from "../../../src/shared/history/history-notices.ts";
+import {
+  emitHistoryRequestsUpdated,
+  subscribeHistoryRequestsUpdated,
+} from "../../../src/shared/history/history-notices.ts";
 import type { HistoryListItem } from "../../../src/shared/history/history-records.ts";
 import { AlertDialogAction } from "../../ui/alert-dialog.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -86,7 +89,10 @@ export default function RecentRequestsList() {
     focusList();
   };
   const readAgain = async () => {
-    if ((await refetch()).isSuccess) focusList();
+    if (!(await refetch()).isSuccess) return;
+    focusList();
+    // The statistics are counted from the same file.
+    emitHistoryRequestsUpdated();
   };
   return (
     <section ref={section} tabIndex={-1} aria-labelledby="recent-requests" className="outline-none">

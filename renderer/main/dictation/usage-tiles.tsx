@@ -2,9 +2,11 @@ import { Flame, Gauge, type LucideIcon, WholeWord } from "lucide-react";
 import type { AccountUsageStats } from "../../../src/shared/cloud/account.ts";
 import { Button } from "../../ui/button.tsx";
 import { useAccountStatsLoader } from "../account/use-account-stats-loader.ts";
+import { useRequestHistoryPage } from "../history/history-queries.ts";
 import { HintText, MetricValue } from "../layout/texts.tsx";
 import { mainViewStore } from "../state/main-view-store.ts";
 import { formatCompactCount } from "./format-compact-count.ts";
+import { RECENT_REQUEST_COUNT } from "./recent-request-count.ts";
 
 const UNKNOWN = "—";
 
@@ -50,6 +52,8 @@ export function UsageTiles() {
   const isShown = mainViewStore((view) => view.isAuthenticated && view.activeTab === "dictation");
   const { loadState, retry } = useAccountStatsLoader(isShown);
   const { stats, status, message } = loadState;
+  // The list below says the same of the same file.
+  const isTold = useRequestHistoryPage(RECENT_REQUEST_COUNT, 0).isError;
   return (
     <div className="grid gap-3">
       <div className="flex justify-center gap-12">
@@ -57,7 +61,7 @@ export function UsageTiles() {
           <StatTile key={label} icon={icon} label={label} value={stats ? read(stats) : UNKNOWN} />
         ))}
       </div>
-      {status === "error" && (
+      {status === "error" && !isTold && (
         <p className="flex items-center justify-center gap-2 text-muted-foreground text-sm">
           {message}
           <Button variant="outline" size="sm" onClick={retry}>
