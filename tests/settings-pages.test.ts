@@ -122,6 +122,17 @@ it("keeps the focus where the user works", async () => {
   await page.getByRole("status", { name: "Loading activity stats" }).waitFor();
   expect(await focused.count()).toBe(1);
 
+  // So does the end of a broken-off download.
+  await open(page, "transcription");
+  await page.getByRole("button", { name: "Delete download" }).waitFor();
+  await page.evaluate(() => {
+    script.answers.removeLocalTranscriptionModel = { success: true };
+    script.answers.getLocalTranscriptionModelStatus = { downloaded: false, state: "not-installed" };
+  });
+  await page.getByRole("button", { name: "Delete download" }).press("Enter");
+  await page.getByRole("button", { name: "Delete download" }).waitFor({ state: "detached" });
+  expect(await focused.getAttribute("id")).toBe("local-dictation-model-card");
+
   // What works on something is neither pressed again nor left.
   await open(page, "privacy");
   await page.getByRole("button", { name: "Clear request history" }).press("Enter");

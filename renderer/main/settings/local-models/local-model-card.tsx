@@ -79,10 +79,10 @@ export function LocalModelCard(props: LocalModelCardProps) {
   const isPaused = status.state === "missing" && download.progressVisible;
   const text = status.text === "Not downloaded" || status.state === "ready" ? "" : status.text;
   const card = useRef<HTMLDivElement>(null);
-  const startDownload = () => {
-    // The button makes room for the progress.
+  /** For a button that makes room for the progress, or goes with it. */
+  const leaveButtonFor = (action: () => void) => () => {
     card.current?.focus({ preventScroll: true });
-    props.onDownload();
+    action();
   };
   return (
     <div
@@ -121,13 +121,13 @@ export function LocalModelCard(props: LocalModelCardProps) {
               variant="outline"
               size="sm"
               disabled={download.busy}
-              onClick={startDownload}
+              onClick={leaveButtonFor(props.onDownload)}
             >
               {download.buttonLabel}
             </Button>
           )}
           {isPaused && (
-            <Button variant="ghost" size="sm" onClick={props.onDelete}>
+            <Button variant="ghost" size="sm" onClick={leaveButtonFor(props.onDelete)}>
               Delete download
             </Button>
           )}
