@@ -18,7 +18,7 @@ const press = (name: string) =>
   waitFor(`the button "${name}"`, () =>
     inPanel<boolean>(`(() => {
       const found = ${button(name)};
-      if (!found || found.disabled) return false;
+      if (!found || found.disabled || found.ariaDisabled === "true") return false;
       found.click();
       return true;
     })()`),
