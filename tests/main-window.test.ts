@@ -109,6 +109,18 @@ it("leaves the walkthrough for the settings that a toast leads to, and offers to
   await page.close();
 });
 
+it("gives the keys to what can be done when a practice can't begin, and leaves them there", async () => {
+  const answers = { ...ANSWERS, getVoiceCapability: null };
+  const page = await stage.open({ answers, storage: {} });
+  await page.getByRole("button", { name: "Let's begin" }).press("Enter");
+  const retry = page.locator("button:focus", { hasText: "Retry" });
+  await retry.waitFor();
+  await page.evaluate(() => delete script.answers.getVoiceCapability);
+  await retry.press("Enter");
+  await page.locator("button:focus", { hasText: "Checking…" }).waitFor();
+  await page.close();
+});
+
 it("says what an update needs, and installs it only once it is there", async () => {
   const update = { updateRequired: true, phase: "downloading", progressPercent: 42.5 };
   const page = await stage.open({ answers: { ...ANSWERS, getAppUpdateState: update } });

@@ -1,4 +1,5 @@
 import { LoaderCircle } from "lucide-react";
+import { useEffect, useRef } from "react";
 import type { VoiceStartPlan } from "../../../src/shared/voice-capability/voice-start.ts";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
@@ -13,6 +14,11 @@ interface PracticeBlockerCardProps {
 }
 
 export function PracticeBlockerCard({ blocker, isRetrying, onRetry }: PracticeBlockerCardProps) {
+  const button = useRef<HTMLButtonElement>(null);
+  // The intro's button has gone with the intro; one in the footer is still there.
+  useEffect(() => {
+    if (document.activeElement === document.body) button.current?.focus();
+  }, []);
   return (
     <div className="mx-auto grid w-full max-w-lg gap-6">
       <StepHeading title="Cloud practice isn't ready yet" description={blocker.message} />
@@ -25,6 +31,7 @@ export function PracticeBlockerCard({ blocker, isRetrying, onRetry }: PracticeBl
         </DescriptionText>
         <Button
           {...ALLOW_BLUR}
+          ref={button}
           variant="outline"
           aria-disabled={isRetrying}
           onClick={() => !isRetrying && onRetry()}
