@@ -355,8 +355,9 @@ it("keeps all buttons in reach however many pictures go with a question", async 
   await page.getByRole("button", { name: "Preview Application 0" }).hover();
   await page.mouse.wheel(0, 2000);
   await expect.poll(() => isInSight("Remove Application 5")).toBe(true);
-  await pressEnter(page);
+  await page.getByRole("button", { name: "Send message" }).click();
   await panel.finish(1, "The third.");
+  await expect.poll(() => focusedName(page)).toBe("Follow-up question");
   await page.getByRole("textbox").click();
   await page.getByRole("button", { name: "Preview Application 5" }).waitFor();
   expect(await isInSight("Send message")).toBe(true);

@@ -2,20 +2,11 @@ import { Button, type ButtonProps } from "../ui/button.tsx";
 import { classNames } from "../ui/class-names.ts";
 
 /** A small control without words: its name is also what shows when one points at it. */
-export function IconButton({
-  name,
-  className,
-  disabled,
-  onClick,
-  ...settings
-}: ButtonProps & { name: string }) {
+export function IconButton({ name, className, ...settings }: ButtonProps & { name: string }) {
   return (
     <Button
       variant="ghost"
       size="icon"
-      // Not "disabled": many are out of use only while they work, and would lose the keys by it.
-      aria-disabled={disabled}
-      onClick={disabled ? undefined : onClick}
       aria-label={name}
       title={name}
       className={classNames("size-7 shrink-0 text-muted-foreground [&_svg]:size-4", className)}

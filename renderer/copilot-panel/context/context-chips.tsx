@@ -39,8 +39,14 @@ function Chip({ className, ...settings }: ComponentProps<"div">) {
   );
 }
 
-const ChipButton = (settings: ComponentProps<typeof IconButton>) => (
-  <IconButton className="size-5 [&_svg]:size-3" {...settings} />
+/** Not "disabled": it is out of use only for a moment, and the keys would be gone from it. */
+const ChipButton = ({ disabled, onClick, ...settings }: ComponentProps<typeof IconButton>) => (
+  <IconButton
+    aria-disabled={disabled}
+    onClick={disabled ? undefined : onClick}
+    className="size-5 [&_svg]:size-3"
+    {...settings}
+  />
 );
 
 function ScreenshotPreview({ screenshot }: { screenshot: CapturedScreenshot }) {

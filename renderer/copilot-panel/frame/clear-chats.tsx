@@ -28,7 +28,7 @@ export function ClearChats({ tabCount }: { tabCount: number }) {
           </AlertDialogAction>
         }
         onClose={() => setIsAsking(false)}
-        // With no other chat left, the button that asked has done its work.
+        // With no other chat left, the button that asked can't take the focus back.
         {...(others === 0 ? { onClosed: focusInputWhenIdle } : {})}
       />
     </>
