@@ -255,9 +255,7 @@ describe("engine hotkey handler", () => {
     "while the $practised practice is blocked, its keys start nothing",
     async ({ practised, copilotStarts }) => {
       handler.setOnboardingPractice(practised, null);
-      await send({ ...holdDown, triggeredAtMs: 5 });
-      // Else the key listener would take the next press for a stop.
-      expect(clearLatch).toHaveBeenCalledExactlyOnceWith("practice-blocked", 5);
+      await send(holdDown);
       expect(setIndicatorState).not.toHaveBeenCalled();
       expect(toggleRecording).not.toHaveBeenCalled();
       await send(latchCopilot, "toggle-copilot");

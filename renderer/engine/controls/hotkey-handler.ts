@@ -213,11 +213,7 @@ export function createEngineHotkeyHandler() {
     const isPractised = practisedTask === eventTask;
     // A copilot shortcut begins with the dictation's keys: while the practice is blocked, these
     // would record all the same.
-    if (!practice.plan && (isPractised || practice.feature === "copilot")) {
-      // The key listener may have latched itself, and would take the next press for a stop.
-      bridge().clearNativeHotkeyLatchState?.("practice-blocked", state.lastHotkeyAtMs);
-      return;
-    }
+    if (!practice.plan && (isPractised || practice.feature === "copilot")) return;
     if (recordingLifecycle.phase !== "preparing") {
       publishQuickStartingOverlayState(eventTask, { latched: isLatchTriggerContext(trigger) });
     }
