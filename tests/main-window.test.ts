@@ -320,6 +320,27 @@ it("says why the recent requests can't be read, and reads them when asked again"
   await page.close();
 });
 
+it("keeps the keys where something is tried again", async () => {
+  const accountStatsGet = { success: false, error: "The figures are away." };
+  const getRuntimePolicy = { auth: { tovauth: { webBaseUrl: "http://web.test" } } };
+  const page = await stage.open({ answers: { ...ANSWERS, accountStatsGet, getRuntimePolicy } });
+  await page.getByRole("button", { name: "Retry" }).waitFor();
+  await page.evaluate(() => void delete script.answers.accountStatsGet);
+  await page.getByRole("button", { name: "Retry" }).press("Enter");
+  await page.getByRole("button", { name: "Retry" }).waitFor({ state: "detached" });
+  expect(await focusedId(page)).toBe("tab-dictation");
+
+  await page.getByRole("button", { name: "How it works" }).click();
+  await page.getByRole("heading", { name: "How Tovrin works" }).waitFor();
+  // Unless the film has failed by itself.
+  await page.evaluate(() => {
+    document.querySelector("video source")?.dispatchEvent(new Event("error"));
+  });
+  await page.getByRole("button", { name: "Try again" }).press("Enter");
+  expect(await focusedId(page)).toBe("tab-dictation");
+  await page.close();
+});
+
 it("knows what day it is, though it has stood open since yesterday", async () => {
   const startedAt = new Date(2026, 0, 5, 17).toISOString();
   const page = await stage.open({

@@ -4,6 +4,7 @@ import { Button } from "../../ui/button.tsx";
 import { useAccountStatsLoader } from "../account/use-account-stats-loader.ts";
 import { useRequestHistoryPage } from "../history/history-queries.ts";
 import { HintText, MetricValue } from "../layout/texts.tsx";
+import { focusActiveTab } from "../shell/tab-strip.tsx";
 import { mainViewStore } from "../state/main-view-store.ts";
 import { formatCompactCount } from "./format-compact-count.ts";
 import { RECENT_REQUEST_COUNT } from "./recent-request-count.ts";
@@ -54,6 +55,11 @@ export function UsageTiles() {
   const { stats, status, message } = loadState;
   // The list below says the same of the same file.
   const isTold = useRequestHistoryPage(RECENT_REQUEST_COUNT, 0).isError;
+  const readAgain = () => {
+    // The button goes with the failure.
+    focusActiveTab();
+    retry();
+  };
   return (
     <div className="grid gap-3">
       <div className="flex justify-center gap-12">
@@ -64,7 +70,7 @@ export function UsageTiles() {
       {status === "error" && !isTold && (
         <p className="flex items-center justify-center gap-2 text-muted-foreground text-sm">
           {message}
-          <Button variant="outline" size="sm" onClick={retry}>
+          <Button variant="outline" size="sm" onClick={readAgain}>
             Retry
           </Button>
         </p>

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { WEB_CONTENT_PATHS } from "../../../src/shared/cloud/web-content-paths.ts";
 import { Button } from "../../ui/button.tsx";
 import { DescriptionText } from "../layout/texts.tsx";
+import { focusActiveTab } from "../shell/tab-strip.tsx";
 import poster from "./film-poster.jpg";
 
 const FILM_VERSION = "1";
@@ -9,6 +10,11 @@ const FILM_VERSION = "1";
 /** Nothing but the poster is fetched before somebody wants to see it. */
 export function ProductFilm({ webBaseUrl }: { webBaseUrl: string }) {
   const [hasFailed, setFailed] = useState(false);
+  const tryAgain = () => {
+    // The button goes, and the film too if it fails again.
+    focusActiveTab();
+    setFailed(false);
+  };
   // Set when the application is built; on a development machine one service plays both hosts.
   const mediaBaseUrl = import.meta.env.RENDERER_VITE_MEDIA_BASE_URL || webBaseUrl;
 
@@ -18,7 +24,7 @@ export function ProductFilm({ webBaseUrl }: { webBaseUrl: string }) {
         <DescriptionText role="alert">
           The film couldn't be loaded. Check your connection, then try again.
         </DescriptionText>
-        <Button variant="outline" onClick={() => setFailed(false)}>
+        <Button variant="outline" onClick={tryAgain}>
           Try again
         </Button>
       </div>
