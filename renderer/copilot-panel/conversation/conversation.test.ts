@@ -243,6 +243,16 @@ it("puts dictated words where the dictation began, behind what was typed", async
   expect(getState().transcriptInput).toBe("Why?");
 });
 
+it("keeps an empty question that is being spoken when an answer opens another chat", () => {
+  controller.open({});
+  const spoken = getState().activeTabId;
+  startPanelDictation();
+  controller.open({ initialAssistantTurn: { outputType: "display", content: "" } });
+  receiveTranscription({ source: "copilot-panel", transcriptCleaned: "Why?" });
+  expect(getState().tabsById[spoken]).toMatchObject({ sessionId: 1, transcriptInput: "Why?" });
+  expect(getState()).toMatchObject({ sessionId: 2, followupInput: "" });
+});
+
 it("waits for every dictation to end, and for no meeting", () => {
   const microphoneDuring = (phase: string, mode: string) => {
     followIndicator({ phase, mode } as OverlayPayload);

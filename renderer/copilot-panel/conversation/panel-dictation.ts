@@ -24,6 +24,7 @@ const setMicrophone = (microphone: MicrophoneState) => useMicrophoneState.setSta
 let isAwaitingWords = false;
 /** Where the dictation began: the user may look at another chat when its words arrive. */
 let dictationTabId = "";
+export const getDictationTabId = (): string => dictationTabId;
 
 const openTabId = (): string => useCopilotPanelStore.getState().activeTabId;
 

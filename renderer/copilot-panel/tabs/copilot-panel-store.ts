@@ -76,8 +76,8 @@ export function patchSession(sessionId: number, changes: Partial<TabFields>): bo
 }
 
 /** Answers the id of the new tab, which is then the open one. */
-export function createSessionTab(sessionId: number): string {
-  const open = withSessionTab(getState(), sessionId, Date.now());
+export function createSessionTab(sessionId: number, spokenTabId = ""): string {
+  const open = withSessionTab(getState(), sessionId, Date.now(), spokenTabId);
   setState({ ...withOpenTabFields(open), hadSession: true });
   return getState().activeTabId;
 }

@@ -73,12 +73,21 @@ function replaceActive(
   return [...visible.toSpliced(slot, 1, tab), ...displaced, ...history];
 }
 
-/** A tab for a new session, which is then the open one. Tabs that nobody used make room for it. */
-export function withSessionTab(open: OpenTabs, sessionId: number, now: number): OpenTabs {
+/**
+ * A tab for a new session, which is then the open one. Tabs that nobody used make room for it, but not
+ * one that is being spoken into.
+ */
+export function withSessionTab(
+  open: OpenTabs,
+  sessionId: number,
+  now: number,
+  spokenTabId = "",
+): OpenTabs {
+  const isFree = (tab: CopilotPanelTab) => tab.tabId !== spokenTabId && isUnusedTab(tab);
   const active = open.tabsById[open.activeTabId];
-  const used = tabsInOrder(open).filter((tab) => !isUnusedTab(tab));
+  const used = tabsInOrder(open).filter((tab) => !isFree(tab));
   const { visible, history } = splitVisibleTabs(used);
-  if (active && isUnusedTab(active)) {
+  if (active && isFree(active)) {
     const tab = { ...createTab(active.tabId, active.createdAt, { sessionId }), updatedAt: now };
     const slot = Math.min(open.tabOrder.indexOf(active.tabId), VISIBLE_TABS - 1);
     return openTabsOf(used.toSpliced(slot, 0, tab), tab.tabId);
