@@ -31,7 +31,8 @@ const SAMPLE = [
 ];
 /** The service stands next door here. This is what the fastest real ones take to answer. */
 const SERVICE_MS = 221;
-const QUESTION = "what is on my screen";
+// The microphone's first sound costs a word at times: "what" in front was heard as "blood".
+const QUESTION = "tell me what is on my screen";
 const PREVIEW_POLL_MS = 100;
 const ANSWER_PAUSE_MS = 500;
 /** A long recording on a slow machine. */

@@ -60,3 +60,23 @@ it.each([
     expect.objectContaining({ title: "You're offline", action: row.action }),
   );
 });
+
+it("writes what another try understood also when the history can't take it", async () => {
+  const item = { id: 7, requestId: "a", mode: "dictation", status: "error", audioSizeBytes: 10 };
+  const pasteText = vi.fn(async (text: string) => ({ success: true, insertedText: text }));
+  vi.stubGlobal("api", {
+    listHistory: async () => ({ items: [item] }),
+    getHistoryEntry: async () => ({ item }),
+    updateHistoryEntry: async () => ({ success: false, updated: 0, error: "database is locked" }),
+    pasteText,
+  } as unknown as PageBridge);
+  vi.mocked(actions.processHistoryRetryRequest).mockResolvedValue({
+    status: "success",
+    historyPayload: { requestId: "retry-a", finalText: "The boots are yellow." },
+  } as never);
+  await handleEngineOverlayAction({
+    type: "toast_click",
+    action: { kind: "retry", label: "Retry" },
+  });
+  expect(pasteText).toHaveBeenCalledExactlyOnceWith("The boots are yellow.", expect.anything());
+});

@@ -1,8 +1,14 @@
+import type { HistoryRetryResult } from "../../../src/shared/engine/engine-commands.ts";
 import { getRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
-import type { HistoryListItem } from "../../../src/shared/history/history-records.ts";
+import { errorMessage } from "../../../src/shared/errors/error-message.ts";
+import type {
+  HistoryEntryDetail,
+  HistoryListItem,
+} from "../../../src/shared/history/history-records.ts";
 import {
   applyHistoryRetryResult,
   describeHistoryRetryResult,
+  type HistoryRetryApplied,
 } from "../../../src/shared/history/history-retry-result.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { OverlayAction } from "../../../src/shared/overlay/overlay-action.ts";
@@ -66,10 +72,24 @@ function showRetryFailure(failure: unknown, requestId = ""): void {
   showRuntimeFailureToast(failure, { title: "history retry", cooldownMs: 0, requestId });
 }
 
+/** What was understood is written also when the history can't take it: the entry stays as it was. */
+async function saveRetryResult(
+  item: HistoryEntryDetail,
+  result: HistoryRetryResult,
+): Promise<Omit<HistoryRetryApplied, "itemId">> {
+  try {
+    return await applyHistoryRetryResult(item, result);
+  } catch (error) {
+    if (result.status === "error") throw error;
+    console.warn("[history-retry] not saved:", errorMessage(error));
+    return result;
+  }
+}
+
 async function retryFailedRecording(requestId: string): Promise<void> {
   const item = await loadFailedEntry(requestId);
   const result = await processHistoryRetryRequest({ item });
-  const { message } = describeHistoryRetryResult(await applyHistoryRetryResult(item, result));
+  const { message } = describeHistoryRetryResult(await saveRetryResult(item, result));
   const config = getRuntimeField("config");
   const delivery = await deliverHistoryRetryOutput({ item, result, config });
   if (!delivery) {
