@@ -24,7 +24,7 @@ import type {
   MeetingListItem,
 } from "../../shared/history/history-records.ts";
 import type { RecordingSound } from "../../shared/history/recording-sound.ts";
-import { historyChanged } from "./history-changed.ts";
+import { historyChanged, requestsCleared } from "./history-changed.ts";
 import { HistoryEraser } from "./history-eraser.ts";
 import {
   buildFinalizedMeetingRow,
@@ -136,6 +136,8 @@ const ACTIVITY_PAGE_SIZE = 200;
 export class HistoryStore {
   readonly #path: string;
   readonly #sounds: ReturnType<typeof createRecordingSounds>;
+  /** Drafts whose page has ended, until they are entries. */
+  readonly #orphans = new Set<string | null>();
   readonly #onStartedAnew: () => void;
   readonly #statements = new Map<string, StatementSync>();
   #open: { database: DatabaseSync; eraser: HistoryEraser } | null = null;
@@ -220,13 +222,14 @@ export class HistoryStore {
   /** Once everything that was said is saved: what is left was thrown away while it was written. */
   discardUnfinishedRequests(): void {
     const sql = `DELETE FROM request_drafts WHERE entry_json ->> 'errorMessage' = ?
-      RETURNING request_id AS requestId`;
-    const discarded = this.#all<{ requestId: string }>(sql, UNFINISHED_MESSAGE);
+      AND request_id NOT IN (SELECT value FROM json_each(?)) RETURNING request_id AS requestId`;
+    const orphans = JSON.stringify([...this.#orphans]);
+    const discarded = this.#all<{ requestId: string }>(sql, UNFINISHED_MESSAGE, orphans);
     for (const { requestId } of discarded) this.#sounds.discard(requestId);
   }
 
-  /** What was begun, and perhaps never finished. */
-  readRequestDrafts(): HistoryEntryPayload[] {
+  /** What was begun, and that nobody finishes any more: it waits to be adopted, also over a quit. */
+  takeOrphanedDrafts(): HistoryEntryPayload[] {
     const sql = "SELECT entry_json AS entryJson FROM request_drafts ORDER BY rowid";
     const begun = this.#all<{ entryJson: string }>(sql).map(
       ({ entryJson }) => JSON.parse(entryJson) as HistoryEntryPayload,
@@ -238,6 +241,7 @@ export class HistoryStore {
       .map((requestId) =>
         buildHistoryEntryPayload({ requestId, errorMessage: UNFINISHED_MESSAGE }),
       );
+    for (const { requestId } of begun) this.#orphans.add(requestId);
     return [...begun, ...soundsOnly];
   }
 
@@ -288,6 +292,7 @@ export class HistoryStore {
     const total = this.#clear("request_runs");
     this.#requireOpen().database.exec("DELETE FROM request_drafts");
     this.#sounds.discardAll();
+    requestsCleared.emit();
     deleteHistorySetAside(this.#path);
     return total;
   }

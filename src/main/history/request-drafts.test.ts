@@ -1,7 +1,7 @@
 import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { buildHistoryEntryPayload } from "../../shared/history/history-entry-payload.ts";
 import type { OverlayPhase } from "../../shared/overlay/overlay-session.ts";
 import { HistoryStore } from "./history-store.ts";
@@ -178,6 +178,45 @@ it("holds words and sound that the disk does not take until there is room", () =
   const sound = store.getEntryById(spoken?.id)?.audioBytes;
   expect([sound?.length, sound?.[44], sound?.at(-1)]).toEqual([64_044, 1, 2]);
   rmSync(folder, { recursive: true });
+});
+
+describe("when the page that was spoken to is killed on a disk that has just become full", () => {
+  beforeEach(() => {
+    show("refused", "one");
+    show("spoken", "two");
+    vi.advanceTimersByTime(1000);
+    for (const name of ["saveRequestDraft", "insertEntry"] as const) {
+      vi.spyOn(store, name).mockImplementation(() => {
+        throw new Error("No space left on device");
+      });
+    }
+    drafts.keepRefused(buildHistoryEntryPayload({ requestId: "refused", finalText: "One." }));
+    show("spoken", "two three");
+    // Once for the pill, and once for the history.
+    drafts.turnIntoEntries();
+    hide();
+    drafts.turnIntoEntries();
+  });
+
+  it("keeps the latest words, though the disk has older ones", () => {
+    vi.restoreAllMocks();
+    vi.advanceTimersByTime(2000);
+    expect(readEntries().toSorted()).toEqual(["One.", "two three"]);
+  });
+
+  it("keeps over a quit what the disk has", () => {
+    store.discardUnfinishedRequests();
+    vi.restoreAllMocks();
+    expect(startAgain().turnIntoEntries()).toBe(true);
+    expect(readEntries().toSorted()).toEqual(["one", "two"]);
+  });
+
+  it("brings nothing back into a history that was cleared meanwhile", () => {
+    store.clearAllEntries();
+    vi.restoreAllMocks();
+    vi.advanceTimersByTime(2000);
+    expect(readEntries()).toEqual([]);
+  });
 });
 
 it("goes with the history when that is cleared", () => {

@@ -5,6 +5,7 @@ import {
 } from "../../shared/history/history-entry-payload.ts";
 import type { OverlaySession } from "../../shared/overlay/overlay-session.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
+import { requestsCleared } from "./history-changed.ts";
 import { type HistoryStore, UNFINISHED_MESSAGE } from "./history-store.ts";
 
 const WRITE_EVERY_MS = 1000;
@@ -90,6 +91,11 @@ export function createRequestDrafts(ctx: Pick<IpcHandlerContext, "getHistoryStor
     return wasCutShort;
   }
 
+  requestsCleared.subscribe(() => {
+    unwritten.clear();
+    orphans.clear();
+  });
+
   return {
     /** To be told of every state that the engine shows. */
     follow({ phase, overlay }: Pick<OverlaySession, "phase" | "overlay">): void {
@@ -131,8 +137,9 @@ export function createRequestDrafts(ctx: Pick<IpcHandlerContext, "getHistoryStor
     turnIntoEntries(): boolean {
       write();
       draft = null;
-      for (const entry of ask((store) => store.readRequestDrafts()) ?? []) {
-        orphans.set(entry.requestId, entry);
+      for (const entry of ask((store) => store.takeOrphanedDrafts()) ?? []) {
+        // The disk may have refused later words, and this be asked twice for one page.
+        if (!orphans.has(entry.requestId)) orphans.set(entry.requestId, entry);
       }
       for (const [requestId, entry] of unwritten) orphans.set(requestId, entry);
       unwritten.clear();
