@@ -230,13 +230,27 @@ it.each([
   ]);
 });
 
-it("starts nothing at one key when Windows has kept the release of the other to itself", () => {
+function startRegistrarOnWindows() {
   const { platform } = process;
   Object.defineProperty(process, "platform", { value: "win32" });
-  const { sent, press } = startRegistrar();
+  const started = startRegistrar();
   Object.defineProperty(process, "platform", { value: platform });
+  return started;
+}
+
+it("starts nothing at one key when Windows has kept the release of the other to itself", () => {
+  const { sent, press } = startRegistrarOnWindows();
   press("0+Ctrl 7000+Meta 8000-Meta");
   expect(sent).toEqual([]);
+});
+
+it("hears the next press when Windows has kept the release of the last one to itself", () => {
+  const { registrar, sent, press } = startRegistrarOnWindows();
+  press(`${LATCHED}5000+Ctrl 5000+Meta 5100+Space 5200-Space`);
+  registrar.clearLatchedState("recording-ended", START_MS + 5100);
+  sent.length = 0;
+  press("20000+A 20100-A 21000+Ctrl 21000+Meta 22000-Meta 22000-Ctrl");
+  expect(sent.map(({ payload }) => payload.phase)).toEqual(["down", "up"]);
 });
 
 it("ends a hold whose last letter key never came up", () => {

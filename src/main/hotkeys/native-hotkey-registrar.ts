@@ -298,7 +298,9 @@ export function createNativeHotkeyRegistrar(
 
   function handleBaseDown(nowMs: number): void {
     cancelPartialReleaseFallback();
-    if (ignoreUntilBaseReleased) return;
+    // Its release got lost. The next one sends the stop, unless that has been sent.
+    if (pendingLatchedStop) return;
+    ignoreUntilBaseReleased = false;
     latchedHold = null;
     if (latchedMode) {
       pendingLatchedStop = latchedMode;

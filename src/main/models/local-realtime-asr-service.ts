@@ -187,8 +187,7 @@ export class LocalRealtimeAsrService extends EventEmitter<{ event: [LocalSpeechE
   /** With a new helper program, also after a shutdown. */
   restart(): void {
     this.shutdown();
-    this.#helper.stopForReuse();
-    this.#helper.start();
+    this.#helper.restart();
   }
 
   #isInUse(): boolean {
