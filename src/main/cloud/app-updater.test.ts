@@ -11,12 +11,14 @@ let cloud: DevCloud;
 let client: EventEmitter & UpdateClient;
 let analytics: string[];
 let isBusy: boolean;
+let mayQuit: boolean;
 const navigateToSettings = vi.fn();
 
 beforeEach(async () => {
   cloud = await startDevCloud({ port: 0 });
   analytics = [];
   isBusy = false;
+  mayQuit = true;
   navigateToSettings.mockClear();
   client = Object.assign(new EventEmitter(), {
     updateConfigPath: null,
@@ -33,6 +35,7 @@ const createUpdater = (publisher = "Tovrin Ltd") =>
   createAppUpdater({
     app: { ...plainShell.app, isPackaged: true },
     isBusy: () => isBusy,
+    prepareToQuit: async () => mayQuit,
     navigateToSettings,
     getCloudBaseUrl: () => cloud.baseUrl,
     onAnalyticsEvent: (name, { kind = "" } = {}) => void analytics.push(`${name} ${kind}`.trim()),
@@ -41,7 +44,7 @@ const createUpdater = (publisher = "Tovrin Ltd") =>
     loadClient: async () => client,
   });
 
-test("installs only a verified update, and never during a recording", async () => {
+test("installs only a verified update, never during a recording, and not for whoever stays", async () => {
   const updater = createUpdater();
   await updater.check();
   expect(existsSync(client.updateConfigPath ?? "")).toBe(true);
@@ -57,7 +60,13 @@ test("installs only a verified update, and never during a recording", async () =
   isBusy = true;
   expect(await updater.install()).toMatchObject({ success: false });
   isBusy = false;
+  mayQuit = false;
+  expect(await updater.install()).toMatchObject({ success: false });
+  expect(client.quitAndInstall).not.toHaveBeenCalled();
+  expect(updater.isInstalling()).toBe(false);
+  mayQuit = true;
   expect(await updater.install()).toEqual({ success: true });
+  expect(updater.isInstalling()).toBe(true);
   expect(client.quitAndInstall).toHaveBeenCalledOnce();
   expect(analytics).toEqual([
     "update_failed verify",

@@ -45,6 +45,7 @@ export type AppUpdater = ReturnType<typeof createAppUpdater>;
 export function createAppUpdater({
   app,
   isBusy,
+  prepareToQuit,
   navigateToSettings,
   getCloudBaseUrl,
   onAnalyticsEvent,
@@ -55,6 +56,8 @@ export function createAppUpdater({
 }: {
   app: Pick<App, "getVersion" | "getPath" | "isPackaged">;
   isBusy: () => boolean;
+  /** False when the user would rather stay. */
+  prepareToQuit: () => Promise<boolean>;
   navigateToSettings: (section: SettingsSectionId, source: string) => unknown;
   getCloudBaseUrl: () => string;
   onAnalyticsEvent: (name: string, properties?: Record<string, string>) => void;
@@ -76,6 +79,7 @@ export function createAppUpdater({
   }
   let client: Promise<UpdateClient> | null = null;
   let isStarted = false;
+  let isInstalling = false;
   let lastCheckAtMs = 0;
   let checkTimer: NodeJS.Timeout | null = null;
   /** Held, because one that nobody holds no longer hears its click. */
@@ -93,6 +97,7 @@ export function createAppUpdater({
   }
 
   function fail(kind: UpdateFailure): void {
+    isInstalling = false;
     onAnalyticsEvent("update_failed", { kind });
     change({ phase: "error", message: FAILURE_MESSAGES[kind] });
   }
@@ -195,6 +200,8 @@ export function createAppUpdater({
 
   return {
     getState: (): AppUpdateState => state,
+    /** The installer waits for Tovrin to quit, which is prepared already. */
+    isInstalling: (): boolean => isInstalling,
     requireUpdate,
     async startInteractive(): Promise<void> {
       if (isStarted) return;
@@ -216,7 +223,10 @@ export function createAppUpdater({
       if (isBusy()) {
         return { success: false, error: "Finish the current recording or processing first." };
       }
+      // The installer ends Tovrin, whatever is still unsaved or being asked then.
+      if (!(await prepareToQuit())) return { success: false, error: "" };
       try {
+        isInstalling = true;
         const version = state.availableVersion ?? "";
         onAnalyticsEvent("update_install_started", { version });
         (await client).quitAndInstall(false, true);

@@ -64,6 +64,7 @@ export async function keepRecordings(): Promise<void> {
 
 /** While the pages still live. Answers whether Tovrin may go. */
 export async function prepareToQuit(): Promise<boolean> {
+  if (running.appUpdater?.isInstalling()) return true;
   if (!running.isSessionEnding && !(await mayLoseSettings())) return false;
   await keepRecordings();
   return true;

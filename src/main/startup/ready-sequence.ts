@@ -45,7 +45,7 @@ import { followSettings } from "./follow-settings.ts";
 import { createRegistry, setupIpcHandlers } from "./handlers.ts";
 import { tellOfWaylandSession } from "./hotkey-notices.ts";
 import { createPowerEvents, type PowerEventsOptions } from "./power-events.ts";
-import { keepRecordings, running } from "./quit-sequence.ts";
+import { keepRecordings, prepareToQuit, running } from "./quit-sequence.ts";
 import { createStartupTasks } from "./startup-tasks.ts";
 
 const PACKAGED_APP_NAME = "Tovrin";
@@ -84,6 +84,7 @@ function createUpdater(
   const updater = createAppUpdater({
     app,
     isBusy: () => isOverlayIndicatorActive() || engineHost.isBusy(),
+    prepareToQuit,
     navigateToSettings: navigateMainWindowToSettings,
     getCloudBaseUrl,
     onAnalyticsEvent: (name, properties) => analytics?.capture(name, properties),
