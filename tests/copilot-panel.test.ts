@@ -317,16 +317,18 @@ it("never loses the keys while pictures are chosen", async () => {
     await page.getByText(`${index + 1}/6 screenshots selected`).waitFor();
     expect(await pressed()).toBe(name.replace(" ", ""));
   }
+  const { captureDesktopSourceThumbnail: picture } = ANSWERS;
+  await page.getByRole("button", { name: "Refresh all screenshots" }).press("Enter");
+  await page.waitForTimeout(100);
+  expect(await focusedName(page)).toBe("Refresh all screenshots");
+  for (const index of [2, 3]) {
+    await answerRequest(page, "captureDesktopSourceThumbnail", index, picture);
+  }
   await page.keyboard.press("Escape");
   await page.getByRole("button", { name: "Refresh Mail" }).press("Enter");
   await page.waitForTimeout(100);
   expect(await focusedName(page)).toBe("Refresh Mail");
-  await answerRequest(
-    page,
-    "captureDesktopSourceThumbnail",
-    2,
-    ANSWERS.captureDesktopSourceThumbnail,
-  );
+  await answerRequest(page, "captureDesktopSourceThumbnail", 4, picture);
   await page.getByRole("button", { name: "Remove Mail" }).press("Enter");
   await expect.poll(() => focusedName(page)).toBe("Question");
   await page.close();

@@ -53,7 +53,7 @@ it("leads a new user from the welcome screen through both practices to the tabs,
         "main",
         `(() => {
           const isWanted = (button) => button.innerText.trim() === ${JSON.stringify(name)};
-          const button = [...document.querySelectorAll("button:enabled")].find(isWanted);
+          const button = [...document.querySelectorAll("button:enabled:not([aria-disabled=true])")].find(isWanted);
           button?.click();
           return Boolean(button);
         })()`,

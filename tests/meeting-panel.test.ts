@@ -77,6 +77,23 @@ it("turns what the user does into commands, and shows what the engine makes of t
   await page.getByRole("alert").filter({ hasText: "Microphone access needed" }).waitFor();
 });
 
+it("leaves the keys on the button while a meeting starts, for whoever ends it again", async () => {
+  await show({});
+  const toggle = page.locator("#meeting-toggle");
+  await toggle.press("Enter");
+  const countCommands = async () => (await commands()).length;
+  const before = await countCommands();
+  await show({ toggleDisabled: true, toggleLabel: "Starting..." });
+  await page.getByText("Starting...").waitFor();
+  await page.waitForTimeout(100);
+  await page.keyboard.press("Enter");
+  expect(await countCommands()).toBe(before);
+  await show(RUNNING);
+  await page.getByText("Stop Meeting").waitFor();
+  await page.keyboard.press("Enter");
+  expect(await countCommands()).toBe(before + 1);
+});
+
 it("keeps every letter of a name, however late the engine answers with its own", async () => {
   await show(RUNNING);
   await hear(0, ["You", "Hello."], ["Speaker A", "Good morning."]);

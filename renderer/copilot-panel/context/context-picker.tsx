@@ -201,6 +201,7 @@ function SourceRows({ context }: { context: ContextFields }) {
 
 function PickerFooter({ context }: { context: ContextFields }) {
   const { screenshots, screenshotRefreshSourceIds, isLocked } = context;
+  const canReset = !isLocked && isContextChanged(context);
   return (
     <div className="flex items-center gap-1 border-t py-1.5 pr-1.5 pl-3 text-muted-foreground text-xs tabular-nums">
       <span className="mr-auto">
@@ -209,7 +210,7 @@ function PickerFooter({ context }: { context: ContextFields }) {
       {screenshots.length > 1 && (
         <IconButton
           name="Refresh all screenshots"
-          disabled={isLocked}
+          aria-disabled={isLocked}
           onClick={refreshAllScreenshots}
         >
           <RefreshCw
@@ -224,8 +225,8 @@ function PickerFooter({ context }: { context: ContextFields }) {
         variant="ghost"
         size="sm"
         className="h-7 px-2"
-        disabled={isLocked || !isContextChanged(context)}
-        onClick={resetContextSelection}
+        aria-disabled={!canReset}
+        onClick={() => canReset && resetContextSelection()}
       >
         Reset
       </Button>

@@ -131,8 +131,8 @@ export function MeetingControls() {
           id="meeting-toggle"
           size="lg"
           variant={toggleIsRecording ? "destructive" : "default"}
-          disabled={toggleDisabled}
-          onClick={() => askEngine("toggleMeeting")}
+          aria-disabled={toggleDisabled}
+          onClick={() => !toggleDisabled && askEngine("toggleMeeting")}
         >
           {toggleLabel}
         </Button>

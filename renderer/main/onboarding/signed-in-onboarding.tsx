@@ -54,6 +54,7 @@ function Practice({ feature, capability }: PracticeProps) {
 function Footer() {
   const { step, page, progress } = useWalkthroughStore();
   const isPractice = step === "dictation" || step === "copilot";
+  const mayContinue = !isPractice || progress[step];
   const isLast = step === "personalization" && page === PERSONALIZATION_PAGES.at(-1);
   const shown = DOTS.indexOf(step === "personalization" ? page : (step ?? "done"));
   return (
@@ -90,8 +91,8 @@ function Footer() {
         {...ALLOW_BLUR}
         // Both words take the same room, or the dots would move.
         className="min-w-24"
-        disabled={isPractice && !progress[step]}
-        onClick={walkthrough.continue}
+        aria-disabled={!mayContinue}
+        onClick={() => mayContinue && walkthrough.continue()}
       >
         {isLast ? "Finish" : "Continue"}
       </Button>
