@@ -175,6 +175,15 @@ describe("engine hotkey handler", () => {
     expect(clearLatch).toHaveBeenCalledExactlyOnceWith("nothing-latched", 9);
   });
 
+  it("a latch that comes while the mouse begins a recording ends with that one", async () => {
+    toggleRecording.mockImplementationOnce(async () => {
+      setRecording(true);
+      state.recording.overlayRecordingLatched = true;
+    });
+    await send({ phase: "down", gesture: "latch-dictation", latched: true, triggeredAtMs: 9 });
+    expect([clearLatch.mock.calls, state.recording.lastHotkeyAtMs]).toEqual([[], 9]);
+  });
+
   it("a question that can't be asked leaves the dictation to its key", async () => {
     allowCopilot(false);
     await send(holdDown);

@@ -279,10 +279,12 @@ export function createEngineHotkeyHandler() {
   }
 
   /** A key listener that holds on to a latch of its own would take the next press for a stop. */
-  function undoVainLatch(trigger: EngineHotkeyTrigger): void {
+  function bindLatch(trigger: EngineHotkeyTrigger): void {
+    if (!trigger.latched) return;
     const isLatched = isListening() && state.recording.overlayRecordingLatched;
-    if (!trigger.latched || isLatched) return;
-    bridge().clearNativeHotkeyLatchState?.("nothing-latched", trigger.triggeredAtMs);
+    // The end of this recording then ends the latch, also when it was begun with the mouse.
+    if (isLatched) state.recording.lastHotkeyAtMs = trigger.triggeredAtMs;
+    else bridge().clearNativeHotkeyLatchState?.("nothing-latched", trigger.triggeredAtMs);
   }
 
   /** A start can take seconds; a key that was only tapped must not open the microphone after them. */
@@ -314,7 +316,7 @@ export function createEngineHotkeyHandler() {
       const wasStarting = pendingStart !== null;
       const done = chain
         .then(() => processHotkeyEvent(eventName, trigger, wasStarting))
-        .finally(() => undoVainLatch(trigger));
+        .finally(() => bindLatch(trigger));
       chain = done.catch(() => {});
       return done;
     },
