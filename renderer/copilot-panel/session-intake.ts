@@ -10,7 +10,7 @@ import { applyPanelContextUpdate } from "./context/context-update.ts";
 import { dateScreenshots } from "./context/screenshot-selection.ts";
 import { refreshScreenshotSources } from "./context/screenshot-sources.ts";
 import { EMPTY_HISTORY_SEED } from "./conversation/history-seed.ts";
-import { followSessionRecording, getDictationTabId } from "./conversation/panel-dictation.ts";
+import { followSessionRecording, getSpokenTabId } from "./conversation/panel-dictation.ts";
 import { focusQuestionInput } from "./conversation/question-inputs.ts";
 import { takeStoredChat } from "./conversation/stored-chat-session.ts";
 import {
@@ -73,7 +73,7 @@ function receiveSession(payload: PanelInitPayload): void {
   }
   // It was on its way already when this page said that it was ready.
   if (findSessionTabId(sessionId)) return;
-  const tabId = createSessionTab(sessionId, getDictationTabId());
+  const tabId = createSessionTab(sessionId, getSpokenTabId());
   patchTab(tabId, readSessionPayload(payload));
   // Only now is the window shown, and are the session's first answers sent.
   bridge().panelSessionApplied(sessionId);

@@ -247,10 +247,20 @@ it("keeps an empty question that is being spoken when an answer opens another ch
   controller.open({});
   const spoken = getState().activeTabId;
   startPanelDictation();
+  followIndicator({ phase: "recording", mode: "transcription" } as OverlayPayload);
   controller.open({ initialAssistantTurn: { outputType: "display", content: "" } });
   receiveTranscription({ source: "copilot-panel", transcriptCleaned: "Why?" });
   expect(getState().tabsById[spoken]).toMatchObject({ sessionId: 1, transcriptInput: "Why?" });
   expect(getState()).toMatchObject({ sessionId: 2, followupInput: "" });
+});
+
+it("leaves no empty chat behind a dictation that was cancelled at the pill", () => {
+  controller.open({});
+  startPanelDictation();
+  followIndicator({ phase: "recording", mode: "transcription" } as OverlayPayload);
+  followIndicator({ phase: "idle", mode: "none" } as OverlayPayload);
+  controller.open({});
+  expect(getState().tabOrder).toHaveLength(1);
 });
 
 it("waits for every dictation to end, and for no meeting", () => {

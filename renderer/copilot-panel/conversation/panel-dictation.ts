@@ -24,7 +24,9 @@ const setMicrophone = (microphone: MicrophoneState) => useMicrophoneState.setSta
 let isAwaitingWords = false;
 /** Where the dictation began: the user may look at another chat when its words arrive. */
 let dictationTabId = "";
-export const getDictationTabId = (): string => dictationTabId;
+/** Empty once nobody speaks: of a dictation that is cancelled at the pill, no words ever come. */
+export const getSpokenTabId = (): string =>
+  useMicrophoneState.getState().microphone === "idle" ? "" : dictationTabId;
 
 const openTabId = (): string => useCopilotPanelStore.getState().activeTabId;
 
