@@ -1,3 +1,4 @@
+import { useEffect } from "react";
 import type { AccountProfile } from "../../../../src/shared/cloud/account.ts";
 import { formatUserFacingErrorText } from "../../../../src/shared/errors/user-facing-error.ts";
 import { bridge } from "../../../../src/shared/ipc/page-bridge.ts";
@@ -85,6 +86,14 @@ export function AccountSettingsPage(page: ResettablePageProps) {
   const { account, isAuthenticated, displayName, tier, lastRefreshError } =
     useRuntimeStateField("authState");
   const status = useAccountStatusStore();
+  const { isActive } = page;
+  useEffect(() => {
+    // The engine asks only now and then, and may have left out the last questions.
+    if (isActive && isAuthenticated)
+      bridge()
+        .accountGet()
+        .catch(() => {});
+  }, [isActive, isAuthenticated]);
   const renewalDate = formatRenewalDate(account?.resetAt ?? "");
   const plan = formatPlanLabel(account?.tier || tier);
   return (
