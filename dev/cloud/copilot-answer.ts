@@ -18,7 +18,7 @@ export async function copilotAnswer(words: string, context: V2Context): Promise<
 }
 
 export function asSentence(words: string): string {
-  const sentence = words.charAt(0).toUpperCase() + words.slice(1);
+  const sentence = (words.charAt(0).toUpperCase() + words.slice(1)).replaceAll(/\bi\b/g, "I");
   return /[.!?]$/.test(sentence) ? sentence : `${sentence}.`;
 }
 
