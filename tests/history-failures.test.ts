@@ -78,7 +78,10 @@ it("keeps what was being said on a full disk when the engine's page is killed as
   await run.release();
   await makeRoom();
   await waitFor("the entry", () => readStored().length === 1);
-  expect(readStored()).toMatchObject([{ status: "error", audioSize: expect.any(Number) }]);
+  const finalText = expect.stringMatching(/ten in the/i);
+  expect(readStored()).toMatchObject([
+    { finalText, status: "error", audioSize: expect.any(Number) },
+  ]);
 });
 
 it("opens a history that something was in the way of, without a new start", async () => {

@@ -204,6 +204,15 @@ describe("when the page that was spoken to is killed on a disk that has just bec
     expect(readEntries().toSorted()).toEqual(["One.", "two three"]);
   });
 
+  it("tries again ever more seldom, since that takes long", () => {
+    const refusedSave = vi.mocked(store.insertEntry).mockClear();
+    vi.advanceTimersByTime(10 * 60_000);
+    expect(refusedSave.mock.calls.length).toBeLessThan(20);
+    vi.restoreAllMocks();
+    vi.advanceTimersByTime(60_000);
+    expect(readEntries()).toHaveLength(2);
+  });
+
   it("keeps over a quit what the disk has", () => {
     store.discardUnfinishedRequests();
     vi.restoreAllMocks();

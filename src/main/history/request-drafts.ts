@@ -16,6 +16,8 @@ const WRITING_TIMEOUT_MS = 240_000;
 /** Whoever cancels while they speak wants nothing kept, and no entry comes. */
 const CANCELED_TIMEOUT_MS = 5000;
 const TRY_AGAIN_MS = 2000;
+/** A disk may be full all day, and each try reads the whole sound while hotkeys wait. */
+const LONGEST_WAIT_MS = 60_000;
 
 /**
  * Keeps on the disk what is being said: the page that will make an entry of it may end, and so may
@@ -76,13 +78,14 @@ export function createRequestDrafts(ctx: Pick<IpcHandlerContext, "getHistoryStor
     }, timeoutMs).unref();
   }
 
-  function adoptOrphans(): boolean {
+  function adoptOrphans(waitMs = TRY_AGAIN_MS): boolean {
     clearTimeout(adoptionTimer);
     let wasCutShort = false;
     for (const [requestId, entry] of orphans) {
       const isEntry = ask((store) => store.adoptRequestDraft(entry));
       if (isEntry === null) {
-        adoptionTimer = setTimeout(adoptOrphans, TRY_AGAIN_MS).unref();
+        const nextWaitMs = Math.min(2 * waitMs, LONGEST_WAIT_MS);
+        adoptionTimer = setTimeout(adoptOrphans, waitMs, nextWaitMs).unref();
         break;
       }
       orphans.delete(requestId);
