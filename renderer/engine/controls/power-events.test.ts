@@ -11,7 +11,7 @@ vi.mock("./runtime-actions.ts", () => ({
 
 it.each([
   { spokenMs: 5000, route: "cloud", toasts: 1 },
-  // Another try could only fail: it would be made in the cloud.
+  // Another try would be made in the cloud, and this speaker wants to be heard here only.
   { spokenMs: 5000, route: "local", toasts: 1 },
   // Too short to be kept.
   { spokenMs: 500, route: "cloud", toasts: 0 },

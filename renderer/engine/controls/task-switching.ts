@@ -34,8 +34,6 @@ export function notifyCopilotUnavailable({ reason }: CopilotAvailability): void 
 export function restoreNativeLatch(reason: string): void {
   const mode = isCopilotTask(getActiveTask()) ? "copilot" : "dictation";
   const isLatched = isListening() && state.recording.overlayRecordingLatched;
-  // The end of this recording then also ends a latch that is newer than its last hotkey.
-  if (isLatched) state.recording.lastHotkeyAtMs = state.lastHotkeyAtMs;
   bridge().setNativeHotkeyLatchState?.(isLatched ? mode : "", reason);
 }
 

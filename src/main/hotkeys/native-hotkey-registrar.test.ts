@@ -193,6 +193,16 @@ it.each([
   expect(sent.map(({ payload }) => `${payload.phase} ${payload.gesture}`)).toEqual(expected);
 });
 
+it("forgets the latch that the engine has set, though a press is on its way there", () => {
+  const { registrar, sent, press } = startRegistrar();
+  press(`${PRESS}1000-Meta 1000-Ctrl`);
+  registrar.setLatchedState("dictation");
+  registrar.clearLatchedState("recording-ended", START_MS + 10);
+  sent.length = 0;
+  press(NEXT_PRESS);
+  expect(sent.map(({ payload }) => payload.gesture)).toEqual(["hold-dictation", "hold-dictation"]);
+});
+
 it.each([
   ["held", PRESS, ["down hold-dictation", "up hold-dictation"]],
   ["tapped", `${PRESS}100-Ctrl 100-Meta`, ["down hold-dictation", "up hold-dictation"]],

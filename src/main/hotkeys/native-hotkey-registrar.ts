@@ -96,12 +96,13 @@ export function createNativeHotkeyRegistrar(
   let baseWasPressed = false;
   let activeGesture: BaseGesture | null = null;
   let latchedMode: HotkeyLatchMode | null = null;
+  /** 0 for a latch that the engine has set, which no press on its way belongs to. */
+  let latchedAtMs = 0;
   /** The hold that a latch key made hands-free: the engine may refuse that. */
   let latchedHold: BaseGesture | null = null;
   /** Armed by the press that ends a latched recording; sent when the chord is let go. */
   let pendingLatchedStop: HotkeyLatchMode | null = null;
   let ignoreUntilBaseReleased = false;
-  let lastSentAtMs = 0;
 
   let tapStopTimer: NodeJS.Timeout | null = null;
   let partialReleaseTimer: NodeJS.Timeout | null = null;
@@ -152,7 +153,7 @@ export function createNativeHotkeyRegistrar(
     // A hold must come to its release, or the recording that it starts would never end.
     const isHeld = activeGesture !== null && !activeGesture.latched;
     // The press on its way starts the next recording, and what it latched belongs to that one.
-    const isOnItsWay = lastSentAtMs > lastHotkeyAtMs;
+    const isOnItsWay = latchedAtMs > lastHotkeyAtMs;
     if (!isHeld && !isOnItsWay) {
       // The press that ended the recording may still be held, and starts nothing more.
       const isStillIgnored = ignoreUntilBaseReleased;
@@ -315,6 +316,7 @@ export function createNativeHotkeyRegistrar(
     if (isDoubleTap && activeGesture) {
       activeGesture.latched = true;
       latchedMode = "dictation";
+      latchedAtMs = nowMs;
       send("latch-dictation", "down", nowMs);
       return;
     }
@@ -370,6 +372,7 @@ export function createNativeHotkeyRegistrar(
     activeGesture.latched = true;
     activeGesture.mode = mode;
     latchedMode = mode;
+    latchedAtMs = nowMs;
     send(`latch-${mode}`, "down", nowMs, { latchKey });
   }
 
@@ -417,6 +420,7 @@ export function createNativeHotkeyRegistrar(
     cancelPartialReleaseFallback();
     activeGesture = null;
     latchedMode = null;
+    latchedAtMs = 0;
     latchedHold = null;
     pendingLatchedStop = null;
     ignoreUntilBaseReleased = false;
@@ -445,7 +449,6 @@ export function createNativeHotkeyRegistrar(
     triggeredAtMs: number,
     details: { latchKey?: string; pressDurationMs?: number } = {},
   ): void {
-    lastSentAtMs = triggeredAtMs;
     const baseHotkey = chords?.baseHotkey ?? "";
     const latched = gesture !== "hold-dictation";
     const payload: HotkeyTriggerPayload = {
