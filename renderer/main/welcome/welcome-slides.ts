@@ -41,7 +41,8 @@ export const WELCOME_SLIDES: readonly WelcomeSlide[] = [
   {
     id: "languages",
     headline: "Speak any language.",
-    description: "Tovrin understands you and writes at once. There is nothing to set up first.",
+    description:
+      "Tovrin writes what you say at once. It expects English until you choose another language in Settings.",
     Demo: WelcomeLanguagesDemo,
     durationMs: 12_592,
   },
