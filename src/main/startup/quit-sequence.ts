@@ -62,12 +62,24 @@ export async function keepRecordings(): Promise<void> {
   }
 }
 
-/** While the pages still live. Answers whether Tovrin may go. */
-export async function prepareToQuit(): Promise<boolean> {
+async function prepare(): Promise<boolean> {
   if (running.appUpdater?.isInstalling()) return true;
   if (!running.isSessionEnding && !(await mayLoseSettings())) return false;
   await keepRecordings();
   return true;
+}
+
+let preparation: Promise<boolean> | null = null;
+
+/**
+ * While the pages still live. Answers whether Tovrin may go. Whoever presses twice, or quits while an
+ * update waits for the answer, is asked once.
+ */
+export function prepareToQuit(): Promise<boolean> {
+  preparation ??= prepare().finally(() => {
+    preparation = null;
+  });
+  return preparation;
 }
 
 /** Leaves nothing running. A step that fails must not keep the next from its work. */
