@@ -126,8 +126,10 @@ async function startEngine(seed: number) {
   const canceled = new Set<string>();
 
   function noteSpoken(): void {
-    const { requestId } = state.recording;
-    if (requestId && !spoken.includes(requestId)) spoken.push(requestId);
+    // One may have begun and been let go of since the last look.
+    for (const { requestId } of [...getUnfinishedRecordings(), state.recording]) {
+      if (requestId && !spoken.includes(requestId)) spoken.push(requestId);
+    }
   }
   function paste(text: string) {
     const requestId = text.split(" ")[1] ?? "";
