@@ -27,14 +27,26 @@ const buttonVariants = cva(
 );
 
 export type ButtonProps = ComponentProps<"button"> &
-  VariantProps<typeof buttonVariants> & { asChild?: boolean };
+  VariantProps<typeof buttonVariants> & {
+    asChild?: boolean;
+    /** For a while, or after its own press: `disabled` would take the keyboard's focus away. */
+    outOfUse?: boolean | undefined;
+  };
 
 /** Sends a form only when it says so: a button's own default would send whatever form it stands in. */
-export function Button({ className, variant, size, asChild = false, ...settings }: ButtonProps) {
-  const look = classNames(buttonVariants({ variant, size }), className);
-  return asChild ? (
-    <Slot.Root className={look} {...settings} />
-  ) : (
-    <button type="button" className={look} {...settings} />
-  );
+export function Button({
+  className,
+  variant,
+  size,
+  asChild = false,
+  outOfUse,
+  ...settings
+}: ButtonProps) {
+  const all = {
+    className: classNames(buttonVariants({ variant, size }), className),
+    ...settings,
+    ...(outOfUse !== undefined && { "aria-disabled": outOfUse }),
+    ...(outOfUse && { onClick: undefined }),
+  };
+  return asChild ? <Slot.Root {...all} /> : <button type="button" {...all} />;
 }

@@ -39,14 +39,8 @@ function Chip({ className, ...settings }: ComponentProps<"div">) {
   );
 }
 
-/** Not "disabled": it is out of use only for a moment, and the keys would be gone from it. */
-const ChipButton = ({ disabled, onClick, ...settings }: ComponentProps<typeof IconButton>) => (
-  <IconButton
-    aria-disabled={disabled}
-    onClick={disabled ? undefined : onClick}
-    className="size-5 [&_svg]:size-3"
-    {...settings}
-  />
+const ChipButton = (settings: ComponentProps<typeof IconButton>) => (
+  <IconButton className="size-5 [&_svg]:size-3" {...settings} />
 );
 
 function ScreenshotPreview({ screenshot }: { screenshot: CapturedScreenshot }) {
@@ -118,7 +112,7 @@ export function ScreenshotChip({
         </HoverCard.Trigger>
         <ScreenshotPreview screenshot={screenshot} />
       </HoverCard.Root>
-      <ChipButton {...refresh} disabled={disabled || refreshing} onClick={onRefresh}>
+      <ChipButton {...refresh} outOfUse={disabled || refreshing} onClick={onRefresh}>
         <RefreshIcon
           className={clsx(
             refreshing && "motion-safe:animate-spin",
@@ -126,7 +120,7 @@ export function ScreenshotChip({
           )}
         />
       </ChipButton>
-      <ChipButton name={`Remove ${label}`} disabled={disabled} onClick={onRemove}>
+      <ChipButton name={`Remove ${label}`} outOfUse={disabled} onClick={onRemove}>
         <X />
       </ChipButton>
     </Chip>
@@ -153,7 +147,7 @@ export function SelectedTextChip({ selectedText, disabled, onRemove }: SelectedT
     <Chip title={tooltip} className="pl-1.5">
       <TextGlyph />
       <span className="mx-1.5 max-w-40 truncate">{chipPreview}</span>
-      <ChipButton name="Remove selected text context" disabled={disabled} onClick={onRemove}>
+      <ChipButton name="Remove selected text context" outOfUse={disabled} onClick={onRemove}>
         <X />
       </ChipButton>
     </Chip>

@@ -210,7 +210,7 @@ function PickerFooter({ context }: { context: ContextFields }) {
       {screenshots.length > 1 && (
         <IconButton
           name="Refresh all screenshots"
-          aria-disabled={isLocked}
+          outOfUse={isLocked}
           onClick={refreshAllScreenshots}
         >
           <RefreshCw
@@ -225,8 +225,8 @@ function PickerFooter({ context }: { context: ContextFields }) {
         variant="ghost"
         size="sm"
         className="h-7 px-2"
-        aria-disabled={!canReset}
-        onClick={() => canReset && resetContextSelection()}
+        outOfUse={!canReset}
+        onClick={resetContextSelection}
       >
         Reset
       </Button>

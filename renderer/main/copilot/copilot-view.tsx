@@ -11,7 +11,6 @@ function LaunchCard() {
   const [isLaunching, setLaunching] = useState(false);
   const [failure, setFailure] = useState("");
   const launch = async () => {
-    if (isLaunching) return;
     setFailure("");
     setLaunching(true);
     setFailure(await openCopilotChatPanelFromTab());
@@ -27,7 +26,7 @@ function LaunchCard() {
           : "Ask a question in writing or by voice."}{" "}
         You can add screenshots from within the panel.
       </DescriptionText>
-      <Button size="lg" className="mt-4 w-full" aria-disabled={isLaunching} onClick={launch}>
+      <Button size="lg" className="mt-4 w-full" outOfUse={isLaunching} onClick={launch}>
         {isLaunching ? "Launching..." : "Launch copilot"}
       </Button>
       <InlineStatusAlert isError message={failure} className="mt-2" />

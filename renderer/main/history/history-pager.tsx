@@ -12,8 +12,8 @@ interface HistoryPagerProps {
 /** At either end a button is out of use but keeps the focus, or the keyboard would lose its place. */
 export function HistoryPager({ page, pageCount, onTurn }: HistoryPagerProps) {
   const turnTo = (target: number) => ({
-    "aria-disabled": target < 0 || target >= pageCount,
-    onClick: () => target >= 0 && target < pageCount && onTurn(target),
+    outOfUse: target < 0 || target >= pageCount,
+    onClick: () => onTurn(target),
   });
   return (
     <div className="flex items-center gap-1">

@@ -96,7 +96,7 @@ export function MeetingRecoveryDraftCard({ isActive }: { isActive: boolean }) {
           <Button
             variant="destructive"
             disabled={isBusy}
-            aria-disabled={isDeleting}
+            outOfUse={isDeleting}
             onClick={deleteDraft}
           >
             {isDeleting ? "Deleting…" : "Delete draft"}

@@ -23,14 +23,7 @@ export function RetryButton({ id, variant, onRetry }: RetryButtonProps) {
   }, []);
 
   return (
-    <Button
-      ref={ref}
-      variant={variant}
-      size="sm"
-      // Not disabled: the focus would be lost with the press.
-      aria-disabled={retriedId !== null}
-      onClick={onRetry}
-    >
+    <Button ref={ref} variant={variant} size="sm" outOfUse={retriedId !== null} onClick={onRetry}>
       <AudioLines className="size-4" />
       {retriedId === id ? "Retrying..." : "Retry from audio"}
     </Button>

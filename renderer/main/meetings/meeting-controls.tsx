@@ -131,8 +131,8 @@ export function MeetingControls() {
           id="meeting-toggle"
           size="lg"
           variant={toggleIsRecording ? "destructive" : "default"}
-          aria-disabled={toggleDisabled}
-          onClick={() => !toggleDisabled && askEngine("toggleMeeting")}
+          outOfUse={toggleDisabled}
+          onClick={() => askEngine("toggleMeeting")}
         >
           {toggleLabel}
         </Button>

@@ -33,8 +33,8 @@ export function PracticeBlockerCard({ blocker, isRetrying, onRetry }: PracticeBl
           {...ALLOW_BLUR}
           ref={button}
           variant="outline"
-          aria-disabled={isRetrying}
-          onClick={() => !isRetrying && onRetry()}
+          outOfUse={isRetrying}
+          onClick={onRetry}
         >
           {isRetrying && <LoaderCircle className="size-4 animate-spin" />}
           {isRetrying

@@ -91,8 +91,8 @@ function Footer() {
         {...ALLOW_BLUR}
         // Both words take the same room, or the dots would move.
         className="min-w-24"
-        aria-disabled={!mayContinue}
-        onClick={() => mayContinue && walkthrough.continue()}
+        outOfUse={!mayContinue}
+        onClick={walkthrough.continue}
       >
         {isLast ? "Finish" : "Continue"}
       </Button>

@@ -107,12 +107,7 @@ export function DeleteDataCard({ onNavigate, onMeetingHistory }: DeleteDataCardP
         description={TEXTS[kind].description}
         isBusy={isClearing}
         action={
-          <Button
-            variant="destructive"
-            disabled={isBusy}
-            aria-disabled={isClearing}
-            onClick={clear}
-          >
+          <Button variant="destructive" disabled={isBusy} outOfUse={isClearing} onClick={clear}>
             {isClearing ? "Clearing…" : "Clear local data"}
           </Button>
         }

@@ -100,11 +100,7 @@ export function MacPermissionsCard() {
           title={title}
           description={description}
           control={
-            <Button
-              variant="outline"
-              aria-disabled={isBusy}
-              onClick={() => !isBusy && request(kind)}
-            >
+            <Button variant="outline" outOfUse={isBusy} onClick={() => request(kind)}>
               {permissions && isGranted(permissions) ? "Granted" : action}
             </Button>
           }
@@ -112,12 +108,7 @@ export function MacPermissionsCard() {
       ))}
       <div className="flex items-center justify-between gap-4">
         <StatusLine message={status.message || summary} isError={status.isError} />
-        <Button
-          variant="outline"
-          size="sm"
-          aria-disabled={isBusy}
-          onClick={() => !isBusy && refresh()}
-        >
+        <Button variant="outline" size="sm" outOfUse={isBusy} onClick={refresh}>
           Refresh
         </Button>
       </div>

@@ -58,7 +58,7 @@ export function MicrophoneCard() {
             <IconActionButton
               aria-label="Refresh microphone devices"
               tooltip="Refresh microphone devices"
-              aria-disabled={isRefreshing}
+              outOfUse={isRefreshing}
               onClick={refresh}
             >
               <RefreshCw className={classNames(isRefreshing && "animate-spin")} />

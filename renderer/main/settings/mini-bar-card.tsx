@@ -92,8 +92,8 @@ export function MiniBarCard() {
               variant="outline"
               // It takes the second press too, which would mark a text elsewhere.
               className="aria-disabled:pointer-events-auto"
-              aria-disabled={woken !== ""}
-              onClick={() => !woken && unsnooze()}
+              outOfUse={woken !== ""}
+              onClick={unsnooze}
             >
               Unsnooze mini bar
             </Button>

@@ -66,11 +66,7 @@ export function SoftwareUpdatesCard() {
               </Button>
             )}
             {state?.canCheck && (
-              <Button
-                variant="outline"
-                aria-disabled={isBusy}
-                onClick={() => !isBusy && run(check)}
-              >
+              <Button variant="outline" outOfUse={isBusy} onClick={() => run(check)}>
                 {state.phase === "error" ? "Retry" : "Check for updates"}
               </Button>
             )}

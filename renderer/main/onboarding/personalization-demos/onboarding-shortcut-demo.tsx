@@ -21,9 +21,8 @@ export function OnboardingShortcutDemo() {
       <Button
         variant="secondary"
         className="ml-auto"
-        // It goes out of use by itself, and may have the focus then.
-        aria-disabled={isRecording}
-        onClick={() => !isRecording && show(PHASES.indexOf("waiting"))}
+        outOfUse={isRecording}
+        onClick={() => show(PHASES.indexOf("waiting"))}
       >
         {isRecording && <span className="size-2 animate-pulse rounded-full bg-destructive" />}
         {isRecording ? "Recording…" : "Record"}

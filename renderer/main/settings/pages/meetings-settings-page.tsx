@@ -42,7 +42,7 @@ function MeetingModelCard() {
           <Button
             id="meeting-download-btn"
             variant="outline"
-            aria-disabled={download.busy}
+            outOfUse={download.busy}
             onClick={() => downloadLocalModel("meeting")}
           >
             {download.buttonLabel}
