@@ -20,7 +20,8 @@ const HISTORY = ".config/Tovrin-Desktop-Dev/history-v7.sqlite";
 const START_TIMEOUT_MS = 40_000;
 const LISTEN_TIMEOUT_MS = 6000;
 const PAGE_TIMEOUT_MS = 3000;
-const SPOKEN_MS = [900, 2600] as const;
+/** What takes less than a second counts as a slip of the key. */
+const SPOKEN_MS = [1200, 2600] as const;
 const ANSWER_MS = [50, 2000] as const;
 const KEYSTROKE_MS = 30;
 const SOUND_FILE = /\.(wav|webm|ogg|opus|pcm)$/;

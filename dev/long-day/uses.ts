@@ -1,9 +1,10 @@
 import { setTimeout as delay } from "node:timers/promises";
+import { UNFINISHED_MESSAGE } from "../../src/main/history/history-store.ts";
 import type { MeetingStatus } from "../../src/shared/engine/engine-state.ts";
 import { signIn } from "../../tests/harness/dictation.ts";
 import { waitFor } from "../../tests/harness/start-shell.ts";
 import type { DayRun } from "./day-run.ts";
-import { firstRequestId } from "./spoken-texts.ts";
+import { firstRequestId, type StoredRequest } from "./spoken-texts.ts";
 
 /** Something that may happen, so many times as often as the others. */
 export type Act = readonly [name: string, weight: number, act: (run: DayRun) => Promise<unknown>];
@@ -56,9 +57,13 @@ const cancel = (run: DayRun) =>
 const rewrite = (run: DayRun) =>
   run.dictate(() => run.inPage("overlay", `api.overlayAction({ type: "toggle_improve" })`));
 
-/** As the toast of the newest failure offers it. */
+/**
+ * As the toast of the newest failure offers it. What a crash cut short may stand there already, or
+ * have been cancelled right before: nobody asks for that again.
+ */
 async function retry(run: DayRun): Promise<void> {
-  const hasFailed = ({ status = "", audioSize = 0 }) => status === "error" && audioSize > 0;
+  const hasFailed = ({ status, audioSize, reason }: StoredRequest) =>
+    status === "error" && audioSize > 0 && reason !== UNFINISHED_MESSAGE;
   const requestId = run.readStored().findLast(hasFailed)?.requestId;
   if (!requestId) return;
   const text = run.spoken.find((other) => other.requestId === firstRequestId(requestId));

@@ -29,6 +29,15 @@ const show = (id: string, liveTranscriptPreview: string, phase: OverlayPhase = "
     phase,
     overlay: { request: { id, task: "dictation", startedAtMs: 0 }, liveTranscriptPreview },
   });
+/** Sounds are files beside the database. */
+function moveToDisk(): string {
+  const folder = mkdtempSync(path.join(tmpdir(), "tovrin-drafts-"));
+  store.close();
+  store = new HistoryStore(path.join(folder, "history.sqlite"));
+  store.init();
+  return folder;
+}
+
 const hide = () => drafts.follow({ phase: "idle", overlay: null });
 const readEntries = () =>
   store.listEntries().items.map((item) => item.finalText || item.originalText);
@@ -107,10 +116,7 @@ it("keeps an entry that was refused until it is saved, also over the end of Tovr
 });
 
 it("keeps the sound of whoever was not understood yet, and no slip of the key", () => {
-  const folder = mkdtempSync(path.join(tmpdir(), "tovrin-sounds-"));
-  store.close();
-  store = new HistoryStore(path.join(folder, "history.sqlite"));
-  store.init();
+  const folder = moveToDisk();
   const hear = (requestId: string, durationMs: number) => {
     show(requestId, "");
     const audio = new Uint8Array(durationMs * 32).fill(1);
@@ -143,10 +149,7 @@ it("keeps the sound of whoever was not understood yet, and no slip of the key", 
 });
 
 it("holds words and sound that the disk does not take until there is room", () => {
-  const folder = mkdtempSync(path.join(tmpdir(), "tovrin-full-disk-"));
-  store.close();
-  store = new HistoryStore(path.join(folder, "history.sqlite"));
-  store.init();
+  const folder = moveToDisk();
   const hearSecond = (value: number) =>
     store.addRecordingSound({
       requestId: "spoken",
@@ -226,6 +229,23 @@ describe("when the page that was spoken to is killed on a disk that has just bec
     vi.advanceTimersByTime(2000);
     expect(readEntries()).toEqual([]);
   });
+});
+
+it("deletes at a quit the sound of what was canceled on a disk that was full then", () => {
+  const folder = moveToDisk();
+  const refusal = vi.spyOn(store, "saveRequestDraft").mockImplementation(() => {
+    throw new Error("No space left on device");
+  });
+  show("canceled", "one");
+  const audio = new Uint8Array(32_000);
+  store.addRecordingSound({ requestId: "canceled", sampleRate: 16_000, audio });
+  show("canceled", "one", "processing");
+  hide();
+  refusal.mockRestore();
+  vi.advanceTimersByTime(4000);
+  store.discardUnfinishedRequests();
+  expect(startAgain().turnIntoEntries()).toBe(false);
+  rmSync(folder, { recursive: true });
 });
 
 it("goes with the history when that is cleared", () => {

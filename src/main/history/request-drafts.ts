@@ -33,6 +33,7 @@ export function createRequestDrafts(ctx: Pick<IpcHandlerContext, "getHistoryStor
   const unwritten = new Map<string | null, HistoryEntryPayload>();
   /** Drafts that nobody finishes any more, until they are entries. */
   const orphans = new Map<string | null, HistoryEntryPayload>();
+  let draftsTimer: NodeJS.Timeout | undefined;
   let adoptionTimer: NodeJS.Timeout | undefined;
 
   /** What fails now, as on a full disk, may work with the next words. Nobody speaks for a draft. */
@@ -48,10 +49,21 @@ export function createRequestDrafts(ctx: Pick<IpcHandlerContext, "getHistoryStor
 
   function keep(entry: HistoryEntryPayload): void {
     unwritten.set(entry.requestId, entry);
+    writeDrafts();
+  }
+
+  /** Also those of cancelled requests: a quit finds by them what sound there is to delete. */
+  function writeDrafts(waitMs = TRY_AGAIN_MS): void {
+    clearTimeout(draftsTimer);
     ask((store) => {
-      store.saveRequestDraft(entry);
-      unwritten.delete(entry.requestId);
+      for (const [requestId, entry] of unwritten) {
+        store.saveRequestDraft(entry);
+        unwritten.delete(requestId);
+      }
     });
+    if (unwritten.size === 0) return;
+    const nextWaitMs = Math.min(2 * waitMs, LONGEST_WAIT_MS);
+    draftsTimer = setTimeout(writeDrafts, waitMs, nextWaitMs).unref();
   }
 
   function write(): void {
