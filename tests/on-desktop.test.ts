@@ -39,8 +39,9 @@ it("quits at one Ctrl+C in its own time", async () => {
     while [ $signals = 0 ]; do sleep 0.05; done
     for _ in 1 2 3 4 5 6 7 8 9 10; do sleep 0.05; done
     exit $signals`);
-  await waitFor("the start", () => existsSync(join(folder, "electron.args")));
-  expect(readFileSync(join(folder, "electron.args"), "utf8")).toContain("--ozone-platform=x11");
+  const file = join(folder, "electron.args");
+  const readArguments = () => existsSync(file) && readFileSync(file, "utf8");
+  expect(await waitFor("the start", readArguments)).toContain("--ozone-platform=x11");
   await delay(200);
   pressCtrlC();
   expect((await printed)[1]).toContain("Tovrin ended with code 1.");

@@ -9,6 +9,7 @@ import { createFaults } from "./faults.ts";
 import {
   type Ending,
   findEnding,
+  firstRequestId,
   isGoodEnding,
   readNumbers,
   readRest,
@@ -112,7 +113,11 @@ export async function liveLongDay(seed: number, durationMs: number, log: (line: 
     const { text } = await desktop.readText();
     checkWritten(text);
     for (const number of readNumbers(text)) settled.add(number);
-    for (const { isCanceled, number } of spoken) if (isCanceled) settled.add(number);
+    // What had failed before it was cancelled can be asked for again.
+    const stored = new Set(run.readStored().map((entry) => firstRequestId(entry.requestId)));
+    for (const { isCanceled, number, requestId } of spoken) {
+      if (isCanceled && !stored.has(requestId)) settled.add(number);
+    }
     spoken.length = 0;
     await desktop.clearText();
   }
