@@ -1,10 +1,11 @@
 import { spawn } from "node:child_process";
+import { readFileSync } from "node:fs";
 import { buffer } from "node:stream/consumers";
 import { setTimeout as delay } from "node:timers/promises";
 
 const TEXT = "text/plain";
 const NEXT_OWNER_DELAY_MS = 500;
-const TAKE_OVER_MS = 3;
+const LOOK_AGAIN_MS = 1;
 type Content = Map<string, Blob>;
 
 export class ClipboardItem {
@@ -32,6 +33,22 @@ function startOwner(selection: string) {
   owner.on("error", () => {});
   owner.stdin.on("error", () => {});
   return owner;
+}
+
+/**
+ * The display hears of a new owner a moment after its words, when that begins to wait for others. A
+ * paste in between would find nothing.
+ */
+async function untilAsleep(pid = 0): Promise<void> {
+  const isRunning = () => {
+    try {
+      return / R /.test(readFileSync(`/proc/${pid}/stat`, "utf8"));
+    } catch {
+      return false;
+    }
+  };
+  do await delay(LOOK_AGAIN_MS);
+  while (isRunning());
 }
 
 /** The display's clipboard holds text; whatever else was written with it is kept here. */
@@ -76,8 +93,7 @@ class ShellClipboard {
     });
     owner.stdin.end(text);
     await taken;
-    // The display hears of that a moment later, and a paste in between would find nothing.
-    await delay(TAKE_OVER_MS);
+    await untilAsleep(owner.pid);
     // Later: whoever wrote wants to go on, and a start holds everything up.
     setTimeout(() => {
       this.#nextOwner ??= startOwner(this.#selection);
