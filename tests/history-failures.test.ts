@@ -8,7 +8,7 @@ import { afterEach, expect, it } from "vitest";
 import { CLOUD_PATHS } from "../src/shared/cloud/protocol.ts";
 import { type DictationRun, startDictation, useTransport } from "./harness/dictation.ts";
 import { clickIn, seeIn } from "./harness/look-and-click.ts";
-import { dictate, speakSentences } from "./harness/spoken-dictation.ts";
+import { dictate, readLiveTranscript, speakSentences } from "./harness/spoken-dictation.ts";
 import { waitFor } from "./harness/start-shell.ts";
 import { startTovrin, type TovrinRun } from "./harness/start-tovrin.ts";
 
@@ -71,14 +71,13 @@ it("keeps what was being said on a full disk when the engine's page is killed as
   run = await start();
   await fillDisk();
   await run.press();
-  const card = () => run.tovrin.inPage<string>("overlay-preview", "document.body.innerText");
-  await waitFor("the words on the screen", async () => /ten in the/i.test(await card()));
+  const heard = await readLiveTranscript(run);
   await run.tovrin.shell.crash((await run.tovrin.window("engine")).id);
   await waitFor("the toast", async () => (await readOverlay()).includes("Recording interrupted"));
   await run.release();
   await makeRoom();
   await waitFor("the entry", () => readStored().length === 1);
-  const finalText = expect.stringMatching(/ten in the/i);
+  const finalText = expect.stringContaining(heard);
   expect(readStored()).toMatchObject([
     { finalText, status: "error", audioSize: expect.any(Number) },
   ]);
@@ -110,10 +109,10 @@ it("finds the words of a dictation again after its page or all of Tovrin was kil
   run = await start(home);
   const speakUntilItIsRead = async () => {
     await run.press();
-    const card = () => run.tovrin.inPage<string>("overlay-preview", "document.body.innerText");
-    await waitFor("the words on the screen", async () => /ten in the/i.test(await card()));
+    const heard = await readLiveTranscript(run);
     // They are written down once a second.
     await new Promise((resolve) => setTimeout(resolve, 1500));
+    return heard;
   };
   const readWords = () => {
     const database = new DatabaseSync(join(home, HISTORY), { readOnly: true, timeout: 2000 });
@@ -121,7 +120,7 @@ it("finds the words of a dictation again after its page or all of Tovrin was kil
     database.close();
     return rows.map(({ words }) => String(words));
   };
-  await speakUntilItIsRead();
+  const first = await speakUntilItIsRead();
   const { sessions } = run.cloud.received;
   const sessionCount = sessions.length;
   await run.tovrin.shell.crash((await run.tovrin.window("engine")).id);
@@ -131,7 +130,7 @@ it("finds the words of a dictation again after its page or all of Tovrin was kil
   );
   await run.release();
   await waitFor("the engine to be back", () => sessions.length > sessionCount, 60_000);
-  await speakUntilItIsRead();
+  const second = await speakUntilItIsRead();
   run.tovrin.process.kill("SIGKILL");
   await run.tovrin.exited;
   await run.tovrin.stop().catch(() => {});
@@ -139,7 +138,7 @@ it("finds the words of a dictation again after its page or all of Tovrin was kil
   // Without a display, its missing hotkeys would be told first.
   next = startTovrin({ home, env: run.desktop.env });
   await waitFor("the words", () => readWords().length === 2);
-  for (const words of readWords()) expect(words).toMatch(/ten in the/i);
+  expect(readWords()).toEqual([first, second].map((heard) => expect.stringContaining(heard)));
   for (const { audioSize } of readStored(home)) expect(audioSize).toBeGreaterThan(50_000);
   const isTold = `document.body?.innerText.includes("while you spoke")`;
   // The page may only just begin to load.

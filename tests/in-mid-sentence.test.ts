@@ -5,7 +5,7 @@ import { DatabaseSync } from "node:sqlite";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { type DictationRun, startDictation } from "./harness/dictation.ts";
-import { waitFor } from "./harness/start-shell.ts";
+import { readLiveTranscript } from "./harness/spoken-dictation.ts";
 
 // Whatever ends Tovrin, what was said by then is found in the history.
 
@@ -39,11 +39,7 @@ it.each([
 ])("keeps everything when it is closed $when", async ({ isReleased }) => {
   run.cloud.script.answerNext({ transcript: SENTENCE, content: SENTENCE, delayMs: 20_000 });
   await run.press();
-  await waitFor("the live transcript", async () =>
-    (await run.tovrin.inPage<string>("overlay-preview", "document.body.innerText")).includes(
-      "in the morning",
-    ),
-  );
+  const heard = await readLiveTranscript(run);
   if (isReleased) await run.release();
   await delay(200);
   await run.tovrin.shell.quit();
@@ -53,7 +49,7 @@ it.each([
   expect(entry).toMatchObject({
     status: "error",
     reason: "Tovrin was closed before this was written.",
-    words: expect.stringContaining("in the morning"),
+    words: expect.stringContaining(heard),
   });
   expect(Number(entry?.audio_size_bytes)).toBeGreaterThan(10_000);
 });

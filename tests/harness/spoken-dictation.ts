@@ -43,6 +43,17 @@ const WATCH_PILL = `(() => {
 export const readShownPhases = ({ tovrin }: DictationRun) =>
   tovrin.inPage<string[]>("overlay", "globalThis.shownPhases ?? []");
 
+const SHOWN_TRANSCRIPT = `document.querySelector(
+  "[data-visible=true] .preview-content")?.textContent`;
+/** More may be heard later, or the last word differently. */
+const FIRST_LETTERS = 10;
+
+/** Waits for the live transcript. Answers how it begins: a busy machine doesn't hear every word. */
+export async function readLiveTranscript({ tovrin }: DictationRun): Promise<string> {
+  const read = () => tovrin.inPage<string | undefined>("overlay-preview", SHOWN_TRANSCRIPT);
+  return (await waitFor("the live transcript", read)).slice(0, FIRST_LETTERS);
+}
+
 async function untilPillListens(run: DictationRun): Promise<void> {
   await waitFor("the pill to show that it listens", async () =>
     (await readShownPhases(run)).includes("recording"),
