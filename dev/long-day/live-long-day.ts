@@ -100,6 +100,8 @@ export async function liveLongDay(seed: number, durationMs: number, log: (line: 
     // Whoever was not heard at first, and spoke hands-free, may be heard by now.
     if (await run.findListening()) await run.strike("ctrl", "super");
     await delay(Math.max(0, heal() - Date.now()));
+    // Only then does the history take what was said before a sign-out.
+    await run.signInAgain();
     const deadline = Date.now() + SETTLE_TIMEOUT_MS;
     const isOver = async () => (await readEndings()).every(({ ending }) => isGoodEnding(ending));
     while (!(await isOver()) && Date.now() < deadline) await delay(250);
