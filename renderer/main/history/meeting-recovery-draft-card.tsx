@@ -46,7 +46,7 @@ export function MeetingRecoveryDraftCard({ isActive }: { isActive: boolean }) {
   const frame = useRef<HTMLDivElement>(null);
 
   const deleteDraft = async () => {
-    if (!draft || isDeleting) return;
+    if (!draft) return;
     setDeleting(true);
     try {
       await discardDraft(draft);

@@ -47,7 +47,6 @@ export function DeleteDataCard({ onNavigate, onMeetingHistory }: DeleteDataCardP
     setAsking(true);
   };
   const clear = async () => {
-    if (isClearing) return;
     setClearing(true);
     try {
       await clearLocalHistory(kind);

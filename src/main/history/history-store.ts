@@ -217,6 +217,7 @@ export class HistoryStore {
   discardRequestDraft(requestId: string): void {
     this.#sounds.discard(requestId);
     this.#change("DELETE FROM request_drafts WHERE request_id = ?", requestId);
+    this.#orphans.delete(requestId);
   }
 
   /** Once everything that was said is saved: what is left was thrown away while it was written. */

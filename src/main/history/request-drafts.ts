@@ -19,6 +19,10 @@ const TRY_AGAIN_MS = 2000;
 /** A disk may be full all day, and each try reads the whole sound while hotkeys wait. */
 const LONGEST_WAIT_MS = 60_000;
 
+/** `work` is told how long to wait the next time: twice as long. */
+const tryLater = (work: (waitMs: number) => unknown, waitMs: number): NodeJS.Timeout =>
+  setTimeout(work, waitMs, Math.min(2 * waitMs, LONGEST_WAIT_MS)).unref();
+
 /**
  * Keeps on the disk what is being said: the page that will make an entry of it may end, and so may
  * all of Tovrin.
@@ -61,9 +65,7 @@ export function createRequestDrafts(ctx: Pick<IpcHandlerContext, "getHistoryStor
         unwritten.delete(requestId);
       }
     });
-    if (unwritten.size === 0) return;
-    const nextWaitMs = Math.min(2 * waitMs, LONGEST_WAIT_MS);
-    draftsTimer = setTimeout(writeDrafts, waitMs, nextWaitMs).unref();
+    if (unwritten.size > 0) draftsTimer = tryLater(writeDrafts, waitMs);
   }
 
   function write(): void {
@@ -96,8 +98,7 @@ export function createRequestDrafts(ctx: Pick<IpcHandlerContext, "getHistoryStor
     for (const [requestId, entry] of orphans) {
       const isEntry = ask((store) => store.adoptRequestDraft(entry));
       if (isEntry === null) {
-        const nextWaitMs = Math.min(2 * waitMs, LONGEST_WAIT_MS);
-        adoptionTimer = setTimeout(adoptOrphans, waitMs, nextWaitMs).unref();
+        adoptionTimer = tryLater(adoptOrphans, waitMs);
         break;
       }
       orphans.delete(requestId);
