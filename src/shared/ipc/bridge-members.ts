@@ -131,6 +131,7 @@ export const SEND_MEMBERS = {
   trackAnalyticsEvent: ["analytics-track", 2],
   setIndicatorState: ["indicator-state", 1],
   keepRecordingSound: ["recording-sound", 1],
+  discardRequest: ["request-discarded", 1],
   setOverlayWaveformLevel: ["overlay-waveform-level", 1],
   setOverlayTranscriptionImproveEnabled: ["overlay-set-transcription-improve-enabled", 1],
   overlayInputHealth: ["overlay-input-health", 1],

@@ -309,6 +309,7 @@ export const IPC_CONTRACT = Object.freeze({
     rule.isHistoryEntryRequest,
   ),
   "recording-sound": send<[RecordingSound]>(to.engine, rule.isRecordingSound),
+  "request-discarded": send<[requestId: string]>(to.engine, rule.requiredText),
   "history-update": invoke<[id: number, entry: HistoryEntryPayload], HistoryUpdateResult>(
     to.mainEngine,
     rule.isHistoryUpdateRequest,
