@@ -156,17 +156,29 @@ it("keeps the transcript and the draft of a running meeting, though the main win
   expect(await readMainWindow(tovrin)).not.toContain("Meeting recovery draft");
 });
 
-it("saves a meeting though its user was signed out in the middle of it", async () => {
-  const { tovrin } = run;
+it("goes on when the service ends the sign-in, and ends and saves the meeting of whoever signs out", async () => {
+  const { cloud, tovrin } = run;
+  const isSignedIn = () =>
+    tovrin.inPage<boolean>("engine", "api.getAuthState().then((state) => state.isAuthenticated)");
   await run.start();
-  await tovrin.inPage("main", "api.authSignOut()");
-  run.understand("nobody is signed in");
+  cloud.script.refuseNext({ path: "/api/auth/tovrin/api-token", status: 401 });
+  await tovrin.inPage("main", "api.authRefresh()");
+  expect(await isSignedIn()).toBe(false);
+  run.understand("the service has forgotten me");
   await run.waitForView("their words", ({ utterances }) => utterances.length > 0);
-  await run.command("toggleMeeting");
+
+  await signIn(tovrin);
+  run.understand("now i go home");
+  await run.waitForView("their last words", ({ utterances }) =>
+    utterances.some(({ text }) => text.includes("go home")),
+  );
+  await tovrin.inPage("main", "api.authSignOut()");
   await run.waitForView("the saved meeting", ({ statusText }) => statusText === "Saved");
+  await waitFor("closed devices", async () => (await run.desk.listeners()) === 0);
+  expect(cloud.meetings.hosted().at(-1)?.state).toBe("finished");
   await signIn(tovrin);
   const { items } = await listMeetings();
-  expect(items[0]?.finalText).toContain("nobody is signed in");
+  expect(items[0]?.finalText).toMatch(/forgotten me.*go home/s);
 });
 
 it("ends a meeting when the lid is closed, and shows it again when it is opened", async () => {

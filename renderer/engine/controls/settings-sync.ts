@@ -1,9 +1,13 @@
-import type { PublicAuthState } from "../../../src/shared/cloud/account.ts";
+import { hasLostSignIn, type PublicAuthState } from "../../../src/shared/cloud/account.ts";
 import { getRuntimeField, setRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
 import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
 import type { RuntimePolicy } from "../../../src/shared/settings/runtime-policy.ts";
 import { releaseIdleQuickRecordingMicrophone } from "../audio/microphone.ts";
 import { persistWaitingHistoryEntries } from "../history/persist-entry.ts";
+import { releaseMeetingDevices } from "../meetings/meeting-devices.ts";
+import { stopMeeting } from "../meetings/meeting-stop.ts";
+import { isMeetingActive } from "../meetings/meeting-view.ts";
+import { getRunningMeeting } from "../meetings/running-meeting.ts";
 import { showRuntimeToast } from "../pill/toasts.ts";
 import { interruptRecordings } from "./interruption.ts";
 import { syncPreparedVoiceSessions } from "./runtime-actions.ts";
@@ -21,11 +25,30 @@ function applyConfig(config: AppConfig): void {
   setRuntimeField("config", config);
 }
 
+async function endMeeting(): Promise<void> {
+  const meeting = getRunningMeeting();
+  if (!meeting) return;
+  if (!isMeetingActive()) {
+    // One that is only starting gives up by itself.
+    releaseMeetingDevices(meeting);
+    return;
+  }
+  await stopMeeting();
+  showRuntimeToast({
+    title: "Meeting ended",
+    message: "You signed out. What was said is in the history after the next sign-in.",
+    variant: "info",
+    durationMs: 10_000,
+  });
+}
+
 /** The next person at this computer must neither be heard nor get the words of the last one. */
 function applyAuthState(authState: PublicAuthState): void {
   setRuntimeField("authState", authState);
   if (authState.entitlements.historyAccess) persistWaitingHistoryEntries();
   if (authState.isAuthenticated) return;
+  // A meeting's others talk on, and its user could not see that it had ended.
+  if (!hasLostSignIn(authState)) void endMeeting();
   const reason = "You were signed out before your words were written.";
   if (!interruptRecordings(reason).requestId) return;
   showRuntimeToast({

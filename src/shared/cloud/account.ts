@@ -79,3 +79,7 @@ export function signedOutAuthState(): PublicAuthState {
     refreshInFlight: false,
   };
 }
+
+/** The service has ended the sign-in: nobody signed out. */
+export const hasLostSignIn = ({ isAuthenticated, lastRefreshError }: PublicAuthState): boolean =>
+  !isAuthenticated && lastRefreshError !== null;
