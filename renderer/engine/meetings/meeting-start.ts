@@ -5,6 +5,7 @@ import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
 import { START_SOUND_SRC, state } from "../state/runtime-state.ts";
 import { inspectMeetingCaptureSession } from "./capture-inspection.ts";
 import { startCloudMeetingRealtime } from "./cloud-meeting-route.ts";
+import { createEchoWatch } from "./echo-watch.ts";
 import { startLocalMeetingRealtime } from "./local-meeting-route.ts";
 import { startMeetingClock } from "./meeting-clock.ts";
 import { watchMeetingDevices } from "./meeting-device-loss.ts";
@@ -44,6 +45,7 @@ function createRunningMeeting(): RunningMeeting {
     recorder: null,
     route: null,
     diagnostics: createEmptyMeetingDiagnostics(captureMode),
+    hearsEcho: createEchoWatch(),
     draftStatus: "recording",
     isWritingDraft: false,
     hasDraft: false,
@@ -57,9 +59,8 @@ function createRunningMeeting(): RunningMeeting {
 
 function handleMeetingPcmFrame(meeting: RunningMeeting, frame: MeetingPcmFrame): void {
   const { diagnostics, debugMicChunks, route } = meeting;
-  const isNews = diagnostics.audio.aecState !== "fallback";
   diagnostics.audio = frame.diagnostics;
-  if (isNews && frame.diagnostics.aecState === "fallback") {
+  if (meeting.hearsEcho(frame.diagnostics.fallbackFrames)) {
     showRuntimeToast({
       title: "Echo cancellation limited",
       message: "Tovrin is reducing likely speaker echo while preserving clear microphone speech.",

@@ -2,6 +2,7 @@ import type {
   MeetingDraftStatus,
   MeetingUtterance,
 } from "../../../src/shared/history/history-records.ts";
+import type { createEchoWatch } from "./echo-watch.ts";
 import type { MeetingDiagnostics } from "./meeting-diagnostics.ts";
 import type { MeetingPcmFrame, MeetingPcmRecorder } from "./meeting-pcm-recorder.ts";
 import type { MeetingTerms } from "./meeting-session-controller.ts";
@@ -27,6 +28,8 @@ export interface RunningMeeting extends MeetingTerms {
   recorder: MeetingPcmRecorder | null;
   route: MeetingRoute | null;
   diagnostics: MeetingDiagnostics;
+  /** Asked with each frame. */
+  hearsEcho: ReturnType<typeof createEchoWatch>;
   draftStatus: MeetingDraftStatus;
   isWritingDraft: boolean;
   hasDraft: boolean;
