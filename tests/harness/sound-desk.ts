@@ -11,11 +11,18 @@ const run = promisify(execFile);
 
 const ECHO_LATENCY_MS = 40;
 
+type Output = "speakers" | "earbuds";
+
 export interface SoundDesk {
   /** For applications that are to hear and play here. */
   readonly env: Readonly<Record<string, string>>;
   /** Plays a WAV file to its end, in the room or through the computer's speakers. */
   play(where: "room" | "speakers", wavFile: string): Promise<void>;
+  /** Makes this the computer's default output. */
+  playThrough(output: Output): Promise<void>;
+  /** In percent. */
+  volume(output: Output): Promise<number>;
+  setVolume(output: Output, percent: number): Promise<void>;
   /** How many recordings go on, in whatever program. */
   listeners(): Promise<number>;
   /** Ends every recording of the microphone, as when it is pulled out and put back in. */
@@ -42,6 +49,7 @@ export async function startSoundDesk({ echo = false } = {}): Promise<SoundDesk> 
     `module-cli-protocol-unix socket=${commands}`,
     silentSink("room"),
     silentSink("speakers"),
+    silentSink("earbuds"),
     listen("Microphone", "room"),
     listen("Computer", "speakers"),
     ...(echo
@@ -56,17 +64,16 @@ export async function startSoundDesk({ echo = false } = {}): Promise<SoundDesk> 
   const ended = new Promise((resolve) => server.once("exit", resolve));
   const env = { PULSE_SERVER: `unix:${socket}`, SHELL_REAL_SOUND: "1" };
   const asClient = { env: { ...process.env, ...home, ...env } };
+  const pactl = async (...args: string[]) => (await run("pactl", args, asClient)).stdout;
   await waitFor("the sound server", async () => {
     if (!existsSync(socket)) return false;
-    const { stdout } = await run("pactl", ["list", "short", "sources"], asClient);
-    if (!stdout.includes("Computer")) return false;
-    await run("pactl", ["set-default-source", "Microphone"], asClient);
-    await run("pactl", ["set-default-sink", "speakers"], asClient);
+    if (!(await pactl("list", "short", "sources")).includes("Computer")) return false;
+    await pactl("set-default-source", "Microphone");
+    await pactl("set-default-sink", "speakers");
     return true;
   });
   const list = async (what: "sources" | "source-outputs") => {
-    const { stdout } = await run("pactl", ["list", "short", what], asClient);
-    return stdout
+    return (await pactl("list", "short", what))
       .split("\n")
       .filter(Boolean)
       .map((line) => line.split("\t"));
@@ -81,6 +88,13 @@ export async function startSoundDesk({ echo = false } = {}): Promise<SoundDesk> 
       const connection = createConnection(commands);
       connection.end(recordings.map(([id]) => `kill-source-output ${id}\n`).join(""));
       await once(connection.resume(), "close");
+    },
+    async playThrough(output) {
+      await pactl("set-default-sink", output);
+    },
+    volume: async (output) => Number((await pactl("get-sink-volume", output)).match(/(\d+)%/)?.[1]),
+    async setVolume(output, percent) {
+      await pactl("set-sink-volume", output, `${percent}%`);
     },
     listeners: async () => (await list("source-outputs")).length - ownListeners,
     play: async (where, wavFile) => {

@@ -19,9 +19,9 @@ function createDevice(volume: number, muted = false) {
     isBroken: false,
     getVolumeState: async () => {
       if (device.isBroken) throw new Error("no sink");
-      return { muted, volume: device.volume };
+      return { device: "speakers", muted, volume: device.volume };
     },
-    setVolumeLevel: async (level: number) => {
+    setVolumeLevel: async (_device: string, level: number) => {
       await new Promise((resolve) => setTimeout(resolve, 5));
       device.volume = level;
     },
@@ -79,14 +79,14 @@ it("restores the volume when lowering it fails after it took effect", async () =
   const { device, ducking } = createDevice(0.65);
   const { setVolumeLevel } = device;
   let failures = 2;
-  device.setVolumeLevel = async (level) => {
+  device.setVolumeLevel = async (...change) => {
     // A program that timed out can't be asked again at once.
-    if (failures !== 1) await setVolumeLevel(level);
+    if (failures !== 1) await setVolumeLevel(...change);
     failures -= 1;
     if (failures >= 0) throw new Error("timed out");
   };
   expect(await ducking.acquire()).toMatchObject({ success: false, active: false });
-  expect(device.volume).toBe(0.65);
+  await vi.waitFor(() => expect(device.volume).toBe(0.65), 2000);
 });
 
 it("restores what a killed controller left lowered, unless the user has changed it", async () => {
@@ -112,7 +112,7 @@ it("restores what a killed controller left lowered, unless the user has changed 
   }
 });
 
-it("leaves the volume of speakers that were plugged in meanwhile", async () => {
+it("leaves a volume that was changed while somebody spoke", async () => {
   const { device, ducking } = createDevice(0.65);
   await ducking.acquire();
   device.volume = 0.3;
@@ -120,11 +120,43 @@ it("leaves the volume of speakers that were plugged in meanwhile", async () => {
   expect(device.volume).toBe(0.3);
 });
 
+it("raises a headset that was away at the end, once it is back", async () => {
+  const volumes: Record<string, number> = { headset: 0.65 };
+  const find = (device: string) => {
+    const volume = volumes[device];
+    if (volume === undefined) throw new Error("no such device");
+    return volume;
+  };
+  let defaultDevice = "headset";
+  const ducking = startDucking({
+    getVolumeState: async (device = defaultDevice) => ({
+      device,
+      muted: false,
+      volume: find(device),
+    }),
+    setVolumeLevel: async (device, volume) => {
+      find(device);
+      volumes[device] = volume;
+    },
+  });
+  await ducking.acquire();
+  defaultDevice = "speakers";
+  delete volumes.headset;
+  volumes.speakers = 0.9;
+  expect(await ducking.release()).toMatchObject({ success: false });
+  await ducking.acquire();
+  await ducking.release();
+  expect(volumes).toEqual({ speakers: 0.9 });
+  volumes.headset = 0.2;
+  await vi.waitFor(() => expect(volumes).toEqual({ speakers: 0.9, headset: 0.65 }), 3000);
+});
+
 it("gives Linux back the volume of each side, also beyond 100 %", async () => {
   const volumes = path.join(folder, "volumes");
   writeFileSync(volumes, "0% 130%\n");
   const pactl = `#!/bin/sh
 case $1 in
+  get-default-sink) echo speakers ;;
   get-sink-mute) echo "Mute: no" ;;
   get-sink-volume) tail -n 1 '${volumes}' ;;
   set-sink-volume) shift 2; echo "$@" >>'${volumes}' ;;

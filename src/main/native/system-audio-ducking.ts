@@ -4,17 +4,19 @@ import type {
   PlaybackActivitySnapshot,
   SystemAudioDuckingResult,
 } from "../../shared/native/system-audio.ts";
+import { type LoweredVolumes, loadLoweredVolumes, saveLoweredVolumes } from "./lowered-volumes.ts";
 import {
   createPlatformAdapter,
   normalizeVolumeScalar,
   type SystemVolume,
 } from "./system-volume.ts";
-import { loadVolumeToRestore, saveVolumeToRestore } from "./volume-to-restore.ts";
 
 const DEFAULT_DUCK_VOLUME = 0.2;
 const QUIT_RESTORE_TIMEOUT_MS = 1000;
 /** Longer than a helper program that failed is kept from starting again. */
-const RETRY_RESTORE_MS = 500;
+const FIRST_RETRY_MS = 500;
+/** For earbuds that stay in their case. */
+const LONGEST_RETRY_MS = 60_000;
 /** Devices round a volume to steps of their own. */
 const VOLUME_STEP = 0.05;
 
@@ -23,13 +25,13 @@ type SystemAudioDuckingManager = {
   release: () => Promise<SystemAudioDuckingResult>;
   /** Gives up every lock, whoever holds it. */
   reset: () => Promise<void>;
-  /** Brings back the volume that a killed controller left lowered; call when this one starts. */
+  /** Raises what a killed controller left lowered; call when this one starts. */
   restoreAfterKill: () => Promise<void>;
   getPlaybackActivity: () => Promise<PlaybackActivitySnapshot>;
 };
 
 /** From the first lock to the last release. */
-type DuckingPeriod = { locks: number; volumeToRestore: number[] | null };
+type DuckingPeriod = { locks: number; lowered: string | null };
 
 const UNSUPPORTED: SystemAudioDuckingResult = { success: false, supported: false, active: false };
 
@@ -62,6 +64,8 @@ export function createSystemAudioDuckingManager(
   const logger = options.logger ?? console;
 
   let period: DuckingPeriod | null = null;
+  let knownLowered: LoweredVolumes | undefined;
+  let retry: NodeJS.Timeout | undefined;
   /** Locks are counted at once, but the volume changes in turn: a restore can't overtake its duck. */
   let lastVolumeChange: Promise<unknown> = Promise.resolve();
 
@@ -77,7 +81,7 @@ export function createSystemAudioDuckingManager(
       period.locks += 1;
       return { success: true, supported: true, active: true };
     }
-    const started: DuckingPeriod = { locks: 1, volumeToRestore: null };
+    const started: DuckingPeriod = { locks: 1, lowered: null };
     period = started;
     return afterLastVolumeChange(() => lower(adapter, started));
   }
@@ -86,15 +90,16 @@ export function createSystemAudioDuckingManager(
     volume: SystemVolume,
     current: DuckingPeriod,
   ): Promise<SystemAudioDuckingResult> {
-    await restoreLeftover(volume);
+    // Or what an earlier recording left lowered would pass for the user's own volume.
+    await raiseLowered(volume);
     try {
       const before = await volume.getVolumeState();
       const changed = !before.muted && before.volume > duckVolume;
       if (changed) {
         // Before it is lowered: a request that timed out may have been carried out all the same.
-        current.volumeToRestore = before.channels ?? [before.volume];
-        saveVolumeToRestore(current.volumeToRestore);
-        await volume.setVolumeLevel(duckVolume);
+        current.lowered = before.device;
+        saveLoweredVolumes(getLowered().set(before.device, before.channels ?? [before.volume]));
+        await volume.setVolumeLevel(before.device, duckVolume);
       }
       logger.info(describeDucking(changed, before.muted, changed ? duckVolume : before.volume));
       return { success: true, supported: true, active: true, changed };
@@ -119,43 +124,62 @@ export function createSystemAudioDuckingManager(
     return afterLastVolumeChange(() => restore(adapter, ended));
   }
 
-  /** Unless it was changed meanwhile, or other speakers were plugged in: these keep their own. */
-  async function raise(volume: SystemVolume, volumeToRestore: number[]): Promise<void> {
-    const { volume: now } = await volume.getVolumeState();
-    if (Math.abs(now - duckVolume) < VOLUME_STEP) await volume.setVolumeLevel(...volumeToRestore);
-    saveVolumeToRestore(null);
-  }
-
   async function restore(
     volume: SystemVolume,
-    { volumeToRestore }: DuckingPeriod,
+    { lowered }: DuckingPeriod,
   ): Promise<SystemAudioDuckingResult> {
-    const changed = volumeToRestore !== null;
-    try {
-      if (changed) {
-        const setBack = () => raise(volume, volumeToRestore);
-        await setBack().catch(() => delay(RETRY_RESTORE_MS).then(setBack));
-      }
-      return { success: true, supported: true, active: false, changed };
-    } catch (error) {
-      logger.warn(`Failed to restore system audio volume: ${errorMessage(error)}`);
-      return { success: false, supported: true, active: false, error: errorMessage(error) };
+    const error = await raiseLowered(volume);
+    if (error === null || lowered === null || !getLowered().has(lowered)) {
+      return { success: true, supported: true, active: false, changed: lowered !== null };
     }
+    logger.warn(`Failed to restore system audio volume: ${error}`);
+    return { success: false, supported: true, active: false, error };
   }
 
-  async function restoreLeftover(volume: SystemVolume): Promise<void> {
-    const volumeToRestore = loadVolumeToRestore();
-    if (volumeToRestore === null) return;
-    try {
-      await raise(volume, volumeToRestore);
-    } catch (error) {
-      logger.warn(`Failed to restore system audio volume: ${errorMessage(error)}`);
+  const getLowered = () => {
+    knownLowered ??= loadLoweredVolumes();
+    return knownLowered;
+  };
+
+  /**
+   * Whatever is the default device by now. One that can't be reached is tried again: a headset keeps
+   * its low volume while it is away, and some go away for as long as their microphone is open.
+   */
+  async function raiseLowered(
+    volume: SystemVolume,
+    retryMs = FIRST_RETRY_MS,
+  ): Promise<string | null> {
+    clearTimeout(retry);
+    const lowered = getLowered();
+    if (lowered.size === 0) return null;
+    let failure: string | null = null;
+    for (const [device, volumes] of lowered) {
+      try {
+        const { volume: now } = await volume.getVolumeState(device);
+        // Unless it was changed meanwhile.
+        if (Math.abs(now - duckVolume) < VOLUME_STEP) {
+          await volume.setVolumeLevel(device, ...volumes);
+        }
+        lowered.delete(device);
+      } catch (error) {
+        failure = errorMessage(error);
+      }
     }
+    saveLoweredVolumes(lowered);
+    if (failure !== null) {
+      const nextRetryMs = Math.min(retryMs * 2, LONGEST_RETRY_MS);
+      retry = setTimeout(() => void raiseUnlessRecording(volume, nextRetryMs), retryMs).unref();
+    }
+    return failure;
+  }
+
+  async function raiseUnlessRecording(volume: SystemVolume, retryMs?: number): Promise<void> {
+    // The end of the recording sees to it.
+    if (!period) await afterLastVolumeChange(() => raiseLowered(volume, retryMs));
   }
 
   async function restoreAfterKill(): Promise<void> {
-    // A recording that runs has seen to it.
-    if (adapter && !period) await afterLastVolumeChange(() => restoreLeftover(adapter));
+    if (adapter) await raiseUnlessRecording(adapter);
   }
 
   async function reset(): Promise<void> {

@@ -6,20 +6,21 @@ import { execNativeSystemAudioJson } from "./native-system-audio.ts";
 
 const PACTL_TIMEOUT_MS = 2000;
 const PACTL_MAX_OUTPUT_BYTES = 1024 * 1024;
-const DEFAULT_SINK = "@DEFAULT_SINK@";
 
 type VolumeState = {
+  /** What the device is called, so that it is found again when it isn't the default one any more. */
+  device: string;
   muted: boolean;
   volume: number;
   /** What to set for things to be as they were, where that takes more than the one volume. */
   channels?: number[];
 };
 
-/** The volume of the default playback device. */
+/** The volume of a playback device: of the default one, unless another is named. */
 export type SystemVolume = {
-  getVolumeState: () => Promise<VolumeState>;
+  getVolumeState: (device?: string) => Promise<VolumeState>;
   /** One for all channels, or one for each. */
-  setVolumeLevel: (...volumes: number[]) => Promise<void>;
+  setVolumeLevel: (device: string, ...volumes: number[]) => Promise<void>;
   getPlaybackActivity?: () => Promise<PlaybackActivitySnapshot>;
 };
 
@@ -29,11 +30,13 @@ export function createPlatformAdapter(platform: string = process.platform): Syst
   return platform === "linux" ? pactlVolume : null;
 }
 
+/** The program reaches the default device only. */
 const helperVolume: SystemVolume = {
   async getVolumeState() {
-    return normalizeVolumeState(await execNativeSystemAudioJson("get_volume"));
+    const reply = await execNativeSystemAudioJson("get_volume");
+    return { device: "default", ...normalizeVolumeState(reply) };
   },
-  async setVolumeLevel(volume) {
+  async setVolumeLevel(_device, volume) {
     await execNativeSystemAudioJson("set_volume", { volume: normalizeVolumeScalar(volume) });
   },
   async getPlaybackActivity() {
@@ -42,18 +45,19 @@ const helperVolume: SystemVolume = {
 };
 
 const pactlVolume: SystemVolume = {
-  async getVolumeState() {
-    const mute = await runPactl("get-sink-mute", DEFAULT_SINK);
-    const answer = await runPactl("get-sink-volume", DEFAULT_SINK);
+  async getVolumeState(named) {
+    const device = named ?? (await runPactl("get-default-sink"));
+    const mute = await runPactl("get-sink-mute", device);
+    const answer = await runPactl("get-sink-volume", device);
     // One side may be louder than the other, and either beyond 100 %.
     const channels = [...answer.matchAll(/(\d+)%/g)].map(([, percent]) => Number(percent) / 100);
     if (channels.length === 0) throw new Error("pactl named no volume.");
     const state = { muted: /yes/i.test(mute), volume: Math.max(...channels) };
-    return { ...normalizeVolumeState(state), channels };
+    return { device, ...normalizeVolumeState(state), channels };
   },
-  async setVolumeLevel(...volumes) {
+  async setVolumeLevel(device, ...volumes) {
     const percents = volumes.map((volume) => `${Math.round(volume * 100)}%`);
-    await runPactl("set-sink-volume", DEFAULT_SINK, ...percents);
+    await runPactl("set-sink-volume", device, ...percents);
   },
 };
 
@@ -73,7 +77,7 @@ export function normalizeVolumeScalar(value: unknown, fallback = 0.2): number {
   return Number.isFinite(volume) ? Math.min(1, Math.max(0, volume)) : fallback;
 }
 
-function normalizeVolumeState(reply: { muted?: unknown; volume?: unknown }): VolumeState {
+function normalizeVolumeState(reply: { muted?: unknown; volume?: unknown }) {
   return { muted: reply.muted === true, volume: normalizeVolumeScalar(reply.volume, 1) };
 }
 
