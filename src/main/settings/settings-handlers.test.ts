@@ -33,6 +33,10 @@ const registerHotkey = vi.hoisted(() =>
   Object.assign(vi.fn(), { setCaptureMode: vi.fn((_active: boolean) => true) }),
 );
 vi.mock("../hotkeys/hotkeys.ts", () => ({ registerHotkey }));
+const localModel = vi.hoisted(() => ({ downloaded: false }));
+vi.mock("../models/dictation-models.ts", () => ({
+  getLocalTranscriptionModelStatus: () => localModel,
+}));
 
 type Preferences = Record<string, unknown>;
 
@@ -524,13 +528,30 @@ describe("the live settings", () => {
     expect(liveConfig().cleanupRules).toEqual(DEFAULT_CONFIG.cleanupRules);
   });
 
-  it("tell what can start now when another computer switches to Local", async () => {
+  it("follow another computer to Local only with the model, where this account used Cloud", async () => {
+    const mode = () => liveConfig().routing.transcription.mode;
     await account.syncSharedPreferencesAfterAuth();
+    service.preferences.routing = { transcription: { mode: "local" } };
+    await account.syncSharedPreferencesAfterAuth();
+    await call("save-config", withHints("x"));
+    signIn("");
+    signIn("ada");
+    await account.syncSharedPreferencesAfterAuth();
+    expect(mode()).toBe("cloud");
+    expect(service.preferences.routing).toEqual({ transcription: { mode: "local" } });
+
     publishVoiceCapability.mockClear();
+    localModel.downloaded = true;
+    await account.syncSharedPreferencesAfterAuth();
+    localModel.downloaded = false;
+    expect(mode()).toBe("local");
+    expect(publishVoiceCapability).toHaveBeenCalledOnce();
+  });
+
+  it("are Local on a new computer, so that nobody's first sentence leaves it", async () => {
     service.preferences.routing = { transcription: { mode: "local" } };
     await account.syncSharedPreferencesAfterAuth();
     expect(liveConfig().routing.transcription.mode).toBe("local");
-    expect(publishVoiceCapability).toHaveBeenCalledOnce();
   });
 
   it("restart the hotkeys only when those changed, but at every reset", async () => {

@@ -12,6 +12,7 @@ import {
 import { simplemerge } from "../../shared/settings/simplemerge.ts";
 import { fieldsOf, isRecord } from "../../shared/value-kinds.ts";
 import { electronNetFetch } from "../cloud/cloud-fetch.ts";
+import { getLocalTranscriptionModelStatus } from "../models/dictation-models.ts";
 
 const SYNC_TIMEOUT_MS = 10_000;
 const CONFLICT_STATUS = 409;
@@ -90,11 +91,22 @@ async function ask(
 
 const fetchCopy = (service: Service) => ask(service, "fetch", { method: "GET" });
 
-/** Another computer's choice of Cloud must not send a voice there that is to stay on this one. */
+/**
+ * Another computer's choice of Cloud must not send a voice there that is to stay on this one. Its
+ * choice of Local must not end dictation where this account has spoken to the cloud and no model is;
+ * on a new computer it holds from the first sentence on.
+ */
+function keepsOwnRoute(config: AppConfig, merged: AppConfig): boolean {
+  if (config.routing.transcription.mode === "local") return true;
+  const isUsed = config.preferencesOwner !== undefined;
+  const becomesLocal = merged.routing.transcription.mode === "local";
+  return isUsed && becomesLocal && !getLocalTranscriptionModelStatus(merged).downloaded;
+}
+
 function applyAccountCopy(config: AppConfig, { preferences }: AccountCopy): AppConfig {
   const merged = applySharedPreferencesToConfig(config, preferences);
   const { transcription } = config.routing;
-  return transcription.mode === "local"
+  return keepsOwnRoute(config, merged)
     ? simplemerge(merged, { routing: { transcription } })
     : merged;
 }
