@@ -6,19 +6,17 @@ import { waitFor } from "./harness/start-shell.ts";
 
 // People dictate in a stream: they let go, and press again at once.
 
+/** What is said, for how long, how soon the next one follows, and how late the service answers. */
 const SENTENCES = [
-  "The first train leaves at six.",
-  "Please bring the blue folder.",
-  "Robin has the second key.",
-  "Nobody told the gardener yet.",
-  "We need four more chairs.",
-  "The soup was far too salty.",
+  { text: "The first train leaves at six.", spokenMs: 1300, pauseMs: 50, answerMs: 2500 },
+  { text: "Yes.", spokenMs: 400, pauseMs: 400, answerMs: 200 },
+  { text: "Robin has the second key.", spokenMs: 1300, pauseMs: 100, answerMs: 1500 },
+  { text: "Nobody told the gardener yet.", spokenMs: 1300, pauseMs: 250, answerMs: 100 },
+  { text: "We need four more chairs.", spokenMs: 1300, pauseMs: 150, answerMs: 3000 },
+  { text: "The soup was far too salty.", spokenMs: 1300, pauseMs: 50, answerMs: 50 },
 ];
+const TEXTS = SENTENCES.map(({ text }) => text);
 const SPOKEN_MS = 1300;
-/** Between letting go and pressing again. */
-const PAUSES_MS = [50, 400, 100, 250, 150, 50];
-/** The service answers the later ones first. */
-const ANSWERS_MS = [2500, 200, 1500, 100, 3000, 50];
 
 let run: DictationRun;
 beforeAll(async () => {
@@ -39,10 +37,10 @@ const WATCH_SESSIONS = `(() => {
 const untilRecording = (count: number) =>
   waitFor("the recording", () => run.tovrin.inPage<boolean>("main", `heard.length >= ${count}`));
 
-async function speakHolding(count: number): Promise<void> {
+async function speakHolding(count: number, spokenMs = SPOKEN_MS): Promise<void> {
   await run.press();
   await untilRecording(count);
-  await delay(SPOKEN_MS);
+  await delay(spokenMs);
   await run.release();
 }
 
@@ -78,15 +76,14 @@ it.each(["realtime", "batch"] as const)(
     await run.desktop.clearText();
     await run.tovrin.inPage("main", WATCH_SESSIONS);
     const known = (await readHistory()).length;
-    for (const [index, sentence] of SENTENCES.entries()) {
-      const delayMs = ANSWERS_MS[index] ?? 0;
-      run.cloud.script.answerNext({ transcript: sentence, content: sentence, delayMs });
+    for (const { answerMs, text } of SENTENCES) {
+      run.cloud.script.answerNext({ transcript: text, content: text, delayMs: answerMs });
     }
-    for (const [index, pauseMs] of PAUSES_MS.entries()) {
-      await speakHolding(index + 1);
+    for (const [index, { pauseMs, spokenMs }] of SENTENCES.entries()) {
+      await speakHolding(index + 1, spokenMs);
       await delay(pauseMs);
     }
-    await expectInOrder(SENTENCES, known);
+    await expectInOrder(TEXTS, known);
   },
 );
 
@@ -96,7 +93,7 @@ it("asks a question between two dictations, and a slip of the key changes nothin
   await desktop.clearText();
   await tovrin.inPage("main", WATCH_SESSIONS);
   const known = (await readHistory()).length;
-  const [before = "", answer = "", after = ""] = SENTENCES;
+  const [before = "", answer = "", after = ""] = TEXTS;
   cloud.script.answerNext({ transcript: before, content: before, delayMs: 3000 });
   cloud.script.answerNext({ transcript: "who has it", content: answer, delivery: "insert" });
   cloud.script.answerNext({ transcript: after, content: after });
@@ -122,7 +119,7 @@ it("hears the hold that follows a hands-free sentence which the mouse has ended"
   await desktop.clearText();
   await tovrin.inPage("main", WATCH_SESSIONS);
   const known = (await readHistory()).length;
-  const [first = "", second = ""] = SENTENCES;
+  const [first = "", second = ""] = TEXTS;
   cloud.script.answerNext({ transcript: first, content: first, delayMs: 4000 });
   cloud.script.answerNext({ transcript: second, content: second });
   await desktop.keyDown("ctrl", "super", "space");

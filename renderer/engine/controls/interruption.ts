@@ -1,7 +1,7 @@
 import type { ProcessingRoute } from "../../../src/shared/settings/app-config.ts";
 import { teardownQuickRecordingMicrophone } from "../audio/microphone.ts";
 import { untilRequestsAreSaved } from "../history/save-request.ts";
-import { shouldCancelRecordingForDuration } from "../recording/endings.ts";
+import { wasSlip } from "../recording/endings.ts";
 import {
   getUnfinishedRecordings,
   isListening,
@@ -21,14 +21,13 @@ export interface Interruption {
 
 /** For the history, which keeps the words of whoever wanted them. */
 function interrupt(recording: VoiceRecording, reason: string): boolean {
-  const endedAtMs = recording.pendingStopRequestedAtMs ?? Date.now();
   const isWanted = recording.stopIntent !== "cancel";
   recording.interruption = isWanted ? reason : "";
   return (
     isWanted &&
     recording.requestId !== "" &&
     getRecordingTask(recording) !== "copilotChat" &&
-    !shouldCancelRecordingForDuration(endedAtMs - recording.startedAtMs)
+    !wasSlip(recording)
   );
 }
 

@@ -28,11 +28,7 @@ import {
   type VoiceRecording,
 } from "../state/voice-recording.ts";
 import type { CloudRecordingStart } from "./choose-route.ts";
-import {
-  guardEnding,
-  shouldBypassRecordingProcessing,
-  shouldCancelRecordingForDuration,
-} from "./endings.ts";
+import { guardEnding, heardNobody, shouldBypassRecordingProcessing } from "./endings.ts";
 import { openPanelAnswer } from "./panel-answer.ts";
 import type { LiveAnswer } from "./processing-pipeline.ts";
 import { createRecordingPreview } from "./recording-preview.ts";
@@ -46,7 +42,7 @@ import {
   toStartFailure,
 } from "./start.ts";
 import { createRecordingStartCanceledError, VoiceSessionStartupError } from "./start-errors.ts";
-import { closeMicrophone, endRecording, enterProcessing, heardNobody } from "./stop.ts";
+import { closeMicrophone, endRecording, enterProcessing } from "./stop.ts";
 import { DICTATION_WINDOW_INFO_WAIT_MS, processRecording } from "./transcribe.ts";
 
 /** One cloud request with what only the cloud recorder needs of it. */
@@ -162,12 +158,8 @@ export async function startServerSelectedCloudRecordingSession({
 }
 
 function willBeAnswered({ recording, transport }: CloudRecording): boolean {
-  const durationMs = Number(recording.pendingStopRequestedAtMs) - recording.startedAtMs;
-  return (
-    !shouldBypassRecordingProcessing(recording.stopIntent) &&
-    !shouldCancelRecordingForDuration(durationMs) &&
-    (transport.text !== "" || !heardNobody(recording))
-  );
+  const isWanted = !shouldBypassRecordingProcessing(recording.stopIntent);
+  return isWanted && (transport.text !== "" || !heardNobody(recording));
 }
 
 /** What the service should know when it answers. The window was read while the user spoke. */

@@ -41,7 +41,7 @@ import {
 } from "./stopped-recording.ts";
 import { recordingAudioDucking } from "./system-audio-ducking-controller.ts";
 
-const MIN_RECORDING_PROCESS_DURATION_MS = 1000;
+const LONGEST_SLIP_MS = 1000;
 export const RECORDING_TOO_SHORT_MESSAGE = "Recording was too short.";
 const NO_VOICE_DETECTED_MESSAGE = FRIENDLY_NO_VOICE_MESSAGE;
 
@@ -49,8 +49,15 @@ export function shouldBypassRecordingProcessing(stopIntent: StopIntent): boolean
   return stopIntent === "cancel";
 }
 
-export function shouldCancelRecordingForDuration(durationMs: number): boolean {
-  return Number.isFinite(durationMs) && durationMs < MIN_RECORDING_PROCESS_DURATION_MS;
+export function heardNobody({ speechMonitor }: VoiceRecording): boolean {
+  return speechMonitor?.canDetermineSilence() === true && !speechMonitor.hasSpeech();
+}
+
+/** The key was touched by mistake. A "Yes." is as short, but somebody is heard. */
+export function wasSlip(recording: VoiceRecording): boolean {
+  const { liveTranscriptPreview, pendingStopRequestedAtMs, speechMonitor, startedAtMs } = recording;
+  const isShort = (pendingStopRequestedAtMs ?? Date.now()) - startedAtMs < LONGEST_SLIP_MS;
+  return isShort && liveTranscriptPreview === "" && speechMonitor?.hasSpeech() !== true;
 }
 
 /** What a recording held of the engine. A start that is refused may have taken some of it too. */

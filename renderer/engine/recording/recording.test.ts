@@ -205,12 +205,29 @@ test("the pill tells how far the recording is, what was heard and what will beco
   ]);
 });
 
-test("a recording below one second is called off", async () => {
-  await dictate("oh", 999);
+test.each([
+  { route: "here", loudness: 0.3, words: "yes", pasted: ["yes"] },
+  { route: "in the cloud", loudness: 0.3, words: "", pasted: ["from afar"] },
+  // The recogniser has better ears.
+  { route: "here", loudness: 0, words: "yes", pasted: ["yes"] },
+  { route: "here", loudness: 0, words: "", pasted: [] },
+  { route: "in the cloud", loudness: 0, words: "", pasted: [] },
+])("half a second is written once somebody was heard: $loudness $route", async (press) => {
+  class Ear extends machine.globals.AnalyserNode {
+    override getFloatTimeDomainData = (samples: Float32Array) => samples.fill(press.loudness);
+  }
+  vi.stubGlobal("AudioContext", machine.globals.AudioContext);
+  vi.stubGlobal("AnalyserNode", Ear);
+  if (press.route !== "here") sendToCloud();
+  await toggleRecording("transcription");
+  sendChunk(new Uint8Array(4));
+  await hold(500);
+  hear(press.words);
   await toggleRecording();
-  await settle();
-  expect(toasts()).toEqual(["Recording was too short."]);
-  expect([api.pasteText.mock.calls, saved]).toEqual([[], []]);
+  await until(() => recordingLifecycle.phase === "idle");
+  expect(api.pasteText.mock.calls.map(([text]) => text)).toEqual(press.pasted);
+  if (press.pasted.length > 0) return;
+  expect([toasts(), saved]).toEqual([["Recording was too short."], []]);
   expect(machine.sounds).toEqual(["start", "cancel"]);
 });
 

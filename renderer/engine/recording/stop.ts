@@ -11,10 +11,11 @@ import {
   finishCanceledRecording,
   finishEmptyRecording,
   finishSilentRecording,
+  heardNobody,
   keepUnwrittenRecording,
   RECORDING_TOO_SHORT_MESSAGE,
   shouldBypassRecordingProcessing,
-  shouldCancelRecordingForDuration,
+  wasSlip,
 } from "./endings.ts";
 import {
   createStoppedRecording,
@@ -33,10 +34,6 @@ export interface LiveSpeech {
   text: string;
   finalizationMs: number | null;
   failure: unknown;
-}
-
-export function heardNobody({ speechMonitor }: VoiceRecording): boolean {
-  return speechMonitor?.canDetermineSilence() === true && !speechMonitor.hasSpeech();
 }
 
 function endCanceledProcessing(stopped: StoppedRecording): void {
@@ -114,7 +111,7 @@ export function enterProcessing(recording: VoiceRecording): void {
 /** Without a recogniser nothing is written: whoever spoke has to know where their words are. */
 function tellWhereWordsAre(message: string, stopped: StoppedRecording, { text }: LiveSpeech) {
   const isKept = text !== "" || state.config?.app.privacy.persistAudio !== false;
-  if (!isKept || shouldCancelRecordingForDuration(stopped.audioDurationMs)) return message;
+  if (!isKept || wasSlip(stopped.recording)) return message;
   return `${message.replace(/\.$/, "")}. What you said until then is in the history.`;
 }
 
@@ -147,7 +144,7 @@ export async function endRecording(
   stopped.localFinalizationMs = speech.finalizationMs;
 
   if (shouldBypassRecordingProcessing(stopIntent)) {
-    if (recording.interruption && !shouldCancelRecordingForDuration(stopped.audioDurationMs)) {
+    if (recording.interruption && !wasSlip(recording)) {
       const heardText = speech.text || recording.localSpeech?.text;
       keepUnwrittenRecording(stopped, recording.interruption, heardText);
     }
@@ -155,16 +152,15 @@ export async function endRecording(
     return;
   }
   reportInterruption(stopped, speech);
-  if (!speech.failure && shouldCancelRecordingForDuration(stopped.audioDurationMs)) {
+  // Recognised words count as voice, however softly they were spoken.
+  const hasOutcome = Boolean(speech.failure || speech.text);
+  if (!hasOutcome && wasSlip(recording)) {
     // A microphone that was unplugged is not the user's haste.
     const toast = recording.captureFailure ? null : {};
     finishCanceledRecording(stopped, RECORDING_TOO_SHORT_MESSAGE, toast);
     return;
   }
   closeMicrophone(recording);
-
-  // Recognised words count as voice, however softly they were spoken.
-  const hasOutcome = Boolean(speech.failure || speech.text);
   if (!hasOutcome && heardNobody(recording)) finishSilentRecording(stopped);
   else if (!hasOutcome && stopped.audioBlob.size === 0) finishEmptyRecording(stopped);
   else await processAndDeliver(stopped, speech, process);
