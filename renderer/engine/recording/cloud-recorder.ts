@@ -32,15 +32,7 @@ import { guardEnding, heardNobody, shouldBypassRecordingProcessing } from "./end
 import { openPanelAnswer } from "./panel-answer.ts";
 import type { LiveAnswer } from "./processing-pipeline.ts";
 import { createRecordingPreview } from "./recording-preview.ts";
-import {
-  enterRecording,
-  enterStart,
-  playStartCue,
-  quietOthersAfter,
-  startListening,
-  takeMicrophone,
-  toStartFailure,
-} from "./start.ts";
+import { enterRecording, enterStart, takeMicrophone, toStartFailure } from "./start.ts";
 import { createRecordingStartCanceledError, VoiceSessionStartupError } from "./start-errors.ts";
 import { closeMicrophone, endRecording, enterProcessing } from "./stop.ts";
 import { DICTATION_WINDOW_INFO_WAIT_MS, processRecording } from "./transcribe.ts";
@@ -144,17 +136,13 @@ export async function startServerSelectedCloudRecordingSession({
 }: CloudRecordingStart): Promise<void> {
   enterStart(recording);
   const cloud = openTransport(recording, preparedSessionPromise);
-  const capturing = startCapture(cloud);
-  const cue = playStartCue();
   try {
-    await capturing;
+    await startCapture(cloud);
   } catch (failure) {
     const isRefused = failure === cloud.transport.failure && !recording.signal.aborted;
     throw isRefused ? explainRefusal(failure) : toStartFailure(recording, failure);
   }
-  enterRecording();
-  quietOthersAfter(recording, cue);
-  startListening(recording);
+  enterRecording(recording);
 }
 
 function willBeAnswered({ recording, transport }: CloudRecording): boolean {

@@ -15,10 +15,7 @@ import { pickMimeType } from "./recording-format.ts";
 import {
   enterRecording,
   enterStart,
-  playStartCue,
-  quietOthersAfter,
   showRecording,
-  startListening,
   takeMicrophone,
   toStartFailure,
 } from "./start.ts";
@@ -157,7 +154,5 @@ export async function startRecording(recording: VoiceRecording): Promise<void> {
   } catch (failure) {
     throw toStartFailure(recording, failure);
   }
-  enterRecording();
-  startListening(recording);
-  quietOthersAfter(recording, playStartCue());
+  enterRecording(recording);
 }
