@@ -206,7 +206,11 @@ it("transcribes on this computer alone, once its model is there", async () => {
   layOutModel(join(tovrin.home, ".config/Tovrin-Desktop-Dev"), "tovrin-local-meetings");
   expect(await choose("local")).toMatchObject({ success: true });
   const requestsBefore = run.cloud.meetings.hosted().length;
-  await run.start();
+  // People don't wait for a model.
+  await run.command("toggleMeeting");
+  await waitFor("open devices", async () => (await run.desk.listeners()) === 2);
+  const beginning = "good morning my name is robin";
+  await run.say("speakers", beginning);
   const theirs = "the report is ready and the summary comes tomorrow";
   await sayUntilHeard("speakers", theirs, { from: isOther });
   await waitFor("the draft", async () => (await run.latestDraft())?.utterances.length);
@@ -215,6 +219,7 @@ it("transcribes on this computer alone, once its model is there", async () => {
   await sayUntilHeard("speakers", "please call robin about the money", { from: isOther });
   const saved = await run.stopAndSave();
   expect(saved.executionMode).toBe("local");
+  expect(shareOfWords(beginning, saved.finalText ?? "")).toBeGreaterThan(0.5);
   expect(saved.finalText).toContain("Speaker A: ");
   expect(run.cloud.meetings.hosted()).toHaveLength(requestsBefore);
 });

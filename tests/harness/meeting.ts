@@ -56,8 +56,12 @@ export async function startMeetingRun(): Promise<MeetingRun> {
   };
   let run: DictationRun;
   try {
-    // The digests of the local models, without which none of them counts as installed.
-    const env = { ...desk.env, TOVRIN_MODEL_DOWNLOADS: JSON.stringify({ sha256: digests }) };
+    const env = {
+      ...desk.env,
+      // The digests of the local models, without which none of them counts as installed.
+      TOVRIN_MODEL_DOWNLOADS: JSON.stringify({ sha256: digests }),
+      STAND_IN_LOAD_MS: "5000",
+    };
     run = await startDictation({ env });
   } catch (error) {
     await closeDesk();

@@ -10,6 +10,7 @@ import {
 import { refreshAccountAfterCloudSuccess } from "../cloud/account-refresh.ts";
 import { showRuntimeFailureToast } from "../pill/toasts.ts";
 import { keepDraftUpToDate, keepGuessesInDraft } from "./meeting-drafts.ts";
+import { showTranscriptGaps } from "./meeting-gaps.ts";
 import type { MeetingPcmFrame } from "./meeting-pcm-recorder.ts";
 import { setMeetingIssue, updateMeetingView } from "./meeting-view.ts";
 import type { MeetingRoute, RunningMeeting } from "./running-meeting.ts";
@@ -57,13 +58,12 @@ export async function startCloudMeetingRealtime(meeting: RunningMeeting): Promis
     const heardBefore = utterances;
     utterances = applyTranscriptChange(heardBefore, event);
     const { transcriptGaps } = event.diagnostics;
-    const gaps = readTranscriptGaps(transcriptGaps, meeting.startedAtMs, captureMode);
     updateMeetingView({
       finalizedUtterances: utterances,
       provisionalUtterances: event.provisionalUtterances,
-      gaps,
     });
-    showOutage(gaps);
+    showTranscriptGaps(meeting);
+    showOutage(readTranscriptGaps(transcriptGaps, meeting.startedAtMs, captureMode));
     if (utterances !== heardBefore) void keepDraftUpToDate(meeting);
     else keepGuessesInDraft(meeting);
   }
@@ -96,6 +96,7 @@ export async function startCloudMeetingRealtime(meeting: RunningMeeting): Promis
     executionId = answer.executionId;
     return {
       allowedSeconds: Math.max(1, Math.floor(answer.allowedSeconds) || 0),
+      loading: null,
       sendFrame: (frame) => void sendFrame(frame),
       async stop() {
         try {
@@ -108,6 +109,7 @@ export async function startCloudMeetingRealtime(meeting: RunningMeeting): Promis
             finalizedUtterances: ended.utterances,
             provisionalUtterances: [],
           });
+          showTranscriptGaps(meeting);
           void refreshAccountAfterCloudSuccess();
         } finally {
           end();

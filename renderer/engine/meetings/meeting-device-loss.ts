@@ -6,6 +6,7 @@ import {
   type OpenedDevice,
   stopStreamTracks,
 } from "./meeting-devices.ts";
+import { openTranscriptGap, showTranscriptGaps } from "./meeting-gaps.ts";
 import type { MeetingSide } from "./meeting-pcm-recorder.ts";
 import { setMeetingIssue } from "./meeting-view.ts";
 import { getMeetingDspPresetForCaptureMode } from "./microphone-presets.ts";
@@ -46,6 +47,7 @@ function watchSide(meeting: RunningMeeting, side: MeetingSide, firstStream: Medi
   const { found, lost, open } = SIDES[side];
   const { signal } = meeting.devicesClosed;
   let isHeard = true;
+  let endGap = () => {};
   let opening = Promise.resolve();
 
   async function openOnce(): Promise<void> {
@@ -59,6 +61,7 @@ function watchSide(meeting: RunningMeeting, side: MeetingSide, firstStream: Medi
       meeting[`${side}Stream`] = stream;
       meeting.recorder?.replaceStream(side, stream);
       isHeard = true;
+      endGap();
       setMeetingIssue(side, "");
       showRuntimeToast({ ...found, variant: "info" });
       follow(stream);
@@ -74,8 +77,10 @@ function watchSide(meeting: RunningMeeting, side: MeetingSide, firstStream: Medi
 
   async function lose(): Promise<void> {
     isHeard = false;
+    endGap = openTranscriptGap(meeting, side);
     await awaitWithTimeout(reopen(), SWAP_MS, undefined);
     if (isHeard || signal.aborted) return;
+    showTranscriptGaps(meeting);
     setMeetingIssue(side, lost);
     showRuntimeFailureToast(lost, { dedupeKey: `meeting:${side}_lost`, retryable: false });
   }
@@ -86,6 +91,7 @@ function watchSide(meeting: RunningMeeting, side: MeetingSide, firstStream: Medi
     if (track?.readyState === "ended") void lose();
   }
 
+  signal.addEventListener("abort", () => endGap());
   navigator.mediaDevices.addEventListener("devicechange", reopen, { signal });
   follow(firstStream);
 }

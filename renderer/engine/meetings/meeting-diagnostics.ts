@@ -1,4 +1,7 @@
-import type { CloudMeetingStop } from "../../../src/shared/meetings/cloud-meeting.ts";
+import type {
+  CloudMeetingStop,
+  MeetingTranscriptGap,
+} from "../../../src/shared/meetings/cloud-meeting.ts";
 import type { MeetingCaptureMode } from "../../../src/shared/settings/app-config.ts";
 import type { MeetingCaptureInspection } from "./capture-inspection.ts";
 import type { MeetingAudioDiagnostics } from "./meeting-audio-worklet.ts";
@@ -38,6 +41,9 @@ export type MeetingDiagnostics = typeof NOT_COUNTED & {
   /** Of the newest frame. */
   audio: MeetingAudioDiagnostics;
   captureSession: (MeetingCaptureInspection & { requestedMicDspPreset: MeetingDspPreset }) | null;
+  /** Of devices, and of a recogniser on this computer. */
+  transcriptGaps: MeetingTranscriptGap[];
+  /** Of the connections. */
   soniox?: Partial<CloudMeetingStop["diagnostics"]>;
   debugAudioPath?: string;
 };
@@ -55,6 +61,7 @@ export function createEmptyMeetingDiagnostics(captureMode: MeetingCaptureMode): 
       clippedSamples: 0,
     },
     captureSession: null,
+    transcriptGaps: [],
     ...NOT_COUNTED,
   };
 }

@@ -81,6 +81,7 @@ const say = (speaker: string, text: string): MeetingUtterance => ({
 function createController() {
   let runs = 0;
   let listener: ((event: CloudMeetingRealtimeEvent) => void) | null = null;
+  let transcriptGaps: MeetingTranscriptGap[] = [];
   const controller = {
     drafts: [] as MeetingDraftPayload[],
     saved: [] as MeetingFinalizePayload[],
@@ -95,15 +96,17 @@ function createController() {
         guesses = [] as MeetingUtterance[],
         gaps = [] as MeetingTranscriptGap[],
       } = {},
-    ) =>
+    ) => {
+      transcriptGaps = gaps;
       listener?.({
         type: "snapshot",
         executionId,
         keptCount: 0,
         utterances,
         provisionalUtterances: guesses,
-        diagnostics: { transcriptGaps: gaps },
-      }),
+        diagnostics: { transcriptGaps },
+      });
+    },
   };
   const api = {
     onCloudMeetingRealtimeEvent: (next) => {
@@ -123,7 +126,7 @@ function createController() {
     stopCloudMeetingRealtime: vi.fn(async () => ({
       success: true as const,
       utterances: getMeetingView().finalizedUtterances,
-      diagnostics: { transcriptGaps: [], billedSeconds: 5 },
+      diagnostics: { transcriptGaps, billedSeconds: 5 },
     })),
     cancelCloudMeetingRealtime: vi.fn(async () => ({ success: true as const })),
     inferSpeakerNames: async () => ({
@@ -371,8 +374,20 @@ function unplug(index: number): void {
 }
 
 test.each([
-  { side: "mic", index: 0, device: devices.getUserMedia, title: "Microphone disconnected" },
-  { side: "system", index: 1, device: devices.getDisplayMedia, title: "Computer sound lost" },
+  {
+    side: "mic",
+    index: 0,
+    device: devices.getUserMedia,
+    title: "Microphone disconnected",
+    mark: "You were not heard for 0:06",
+  },
+  {
+    side: "system",
+    index: 1,
+    device: devices.getDisplayMedia,
+    title: "Computer sound lost",
+    mark: "The others were not heard for 0:06",
+  },
 ])("a lost $side is told, and taken up again while the meeting goes on", async (lost) => {
   vi.spyOn(console, "warn").mockReturnValue();
   const admitted = { success: true, executionId: "long", allowedSeconds: 3600 } as const;
@@ -386,7 +401,7 @@ test.each([
   controller.hear([say("You", "The other side goes on")], { executionId: "long" });
   expect(getMeetingStatus().errorMessage).not.toBe("");
   devices.dispatchEvent(new Event("devicechange"));
-  await settle();
+  await vi.advanceTimersByTimeAsync(5000);
   expect(openTracks).toHaveLength(1);
 
   lost.device.mockImplementation(async () => openStream("audio"));
@@ -397,7 +412,9 @@ test.each([
   expect(audio.replaceStream).toHaveBeenLastCalledWith(lost.side, expect.anything());
   expect(controller.toasts).toHaveLength(2);
   expect(getMeetingStatus().errorMessage).toBe("");
+  await vi.advanceTimersByTimeAsync(5000);
   await toggle();
+  expect(controller.saved[0]?.finalText).toContain(lost.mark);
 });
 
 test("a microphone that comes back after the meeting is closed at once", async () => {
@@ -418,6 +435,33 @@ test("a refused admission closes the devices", async () => {
   controller.api.startCloudMeetingRealtime.mockResolvedValueOnce({ success: false, error });
   await toggle();
   expect(getMeetingStatus().errorMessage).toBe(`Meeting recording setup failed: ${error}`);
+});
+
+test("a local meeting records while its model loads, and ends when that can't be loaded", async () => {
+  state.config = {
+    ...DEFAULT_CONFIG,
+    routing: { ...DEFAULT_CONFIG.routing, meeting: { mode: "local" } },
+  };
+  const error = "The local meeting model couldn't be started.";
+  Object.assign(controller.api, {
+    onLocalRealtimeAsrEvent: () => () => {},
+    startLocalRealtimeAsr: async () => {
+      await new Promise((resolve) => setTimeout(resolve, 4000));
+      return { success: false, error };
+    },
+    cancelLocalRealtimeAsr: async () => ({ success: true }),
+  });
+  await toggle();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(getMeetingStatus()).toMatchObject({ statusText: "Recording", timerText: "00:04" });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(getMeetingStatus()).toMatchObject({
+    statusText: "Error",
+    toggleLabel: "Start Meeting",
+    errorMessage: `Meeting recording setup failed: ${error}`,
+  });
+  expect(controller.toasts).toMatchObject([{ title: "Local meetings aren't ready" }]);
+  expect(controller.pill.at(-1)).toBe("idle");
 });
 
 test("nobody without meetings opens a device", async () => {

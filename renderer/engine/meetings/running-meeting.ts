@@ -11,6 +11,8 @@ import type { MeetingTerms } from "./meeting-session-controller.ts";
 export interface MeetingRoute {
   /** Null where the meeting may last as long as it likes. */
   allowedSeconds: number | null;
+  /** Until words can come; null where they can. It rejects when they never will. */
+  loading: Promise<void> | null;
   sendFrame(frame: MeetingPcmFrame): void;
   /** Settles once the whole transcript is there; rejects with what went wrong. */
   stop(): Promise<void>;
@@ -27,6 +29,8 @@ export interface RunningMeeting extends MeetingTerms {
   devicesClosed: AbortController;
   recorder: MeetingPcmRecorder | null;
   route: MeetingRoute | null;
+  /** What was said until there was a route. */
+  earlyFrames: MeetingPcmFrame[];
   diagnostics: MeetingDiagnostics;
   /** Asked with each frame. */
   hearsEcho: ReturnType<typeof createEchoWatch>;

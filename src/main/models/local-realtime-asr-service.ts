@@ -306,7 +306,9 @@ const createSpeechHelper = (): PersistentJsonHelper =>
 
 /** Says what to do in Settings when the files are why a model doesn't load. */
 function explainLoadFailure({ modelKind, modelDir }: RealtimeModelConfig, cause: unknown): unknown {
-  if (modelKind !== "nemotron") return cause;
+  if (modelKind !== "nemotron") {
+    return new Error("The local meeting model couldn't be started.", { cause });
+  }
   const model = sanitizeLocalTranscriptionModel(path.basename(modelDir));
   const files = statusForInstall(modelDir, getLocalModelManifest(model));
   if (files.downloaded) {

@@ -281,7 +281,7 @@ const DEFINITION_RULES: readonly (readonly [DefinitionKey, RegExp])[] = [
   ["modelInUse", /before changing its (?:model )?files|on this computer has to wait/],
   ["localDictation", /before using local dictation|dictation model couldn't be started/],
   ["cloudRetry", /another try runs in the cloud/],
-  ["localMeetings", /download tovrin local meetings first/],
+  ["localMeetings", /download tovrin local meetings first|meeting model couldn't be started/],
   ["model", /model.*download|download.*model|checksum|disk space/],
   [
     "settings",

@@ -14,7 +14,7 @@ test.each<{ what: string; captureMode?: string; lost: Lost[]; gaps: unknown[][] 
       ["mic", 10, 52],
       ["system", 10.2, 53.5],
     ],
-    gaps: [["all", 10, 53.5]],
+    gaps: [["all", 10.2, 53.5]],
   },
   {
     what: "two failures stay two, and a breath is none",
@@ -27,6 +27,15 @@ test.each<{ what: string; captureMode?: string; lost: Lost[]; gaps: unknown[][] 
       ["mic", 10, 52],
       ["system", 30, 40],
     ],
+  },
+  {
+    what: "a device that is gone longer than its connection is one gap",
+    lost: [
+      ["mic", 10, 52],
+      ["mic", 30, 40],
+      ["mic", 51, 60],
+    ],
+    gaps: [["mic", 10, 60]],
   },
   {
     what: "one microphone hears everybody, and what lasted at the end lasted until then",

@@ -3,7 +3,7 @@ import { fieldsOf, isFiniteNumber } from "../value-kinds.ts";
 
 export type MeetingSource = "mic" | "system";
 
-/** A stretch of one side that was lost with its connection. */
+/** A stretch in which one side was not heard. */
 export type MeetingTranscriptGap = {
   source: MeetingSource;
   startedAtMs: number;
@@ -28,6 +28,19 @@ const SAME_FAILURE_S = 3;
 const isNear = (a: number | null, b: number | null) =>
   a === b || (a !== null && b !== null && Math.abs(a - b) <= SAME_FAILURE_S);
 
+/** A device and a connection may be gone at the same time. */
+function joinOverlapping(gaps: readonly MeetingTranscriptGap[]): MeetingTranscriptGap[] {
+  const joined: MeetingTranscriptGap[] = [];
+  for (const gap of gaps.toSorted((a, b) => a.startedAtMs - b.startedAtMs)) {
+    const last = joined.findLast(({ source }) => source === gap.source);
+    const lastEndMs = last?.endedAtMs ?? Infinity;
+    if (!last || gap.startedAtMs > lastEndMs) joined.push({ ...gap });
+    else if (gap.endedAtMs === null) last.endedAtMs = null;
+    else if (gap.endedAtMs > lastEndMs) last.endedAtMs = gap.endedAtMs;
+  }
+  return joined;
+}
+
 export function readTranscriptGaps(
   gaps: readonly MeetingTranscriptGap[],
   startedAtMs: number,
@@ -35,7 +48,7 @@ export function readTranscriptGaps(
 ): TranscriptGap[] {
   const read: TranscriptGap[] = [];
   const secondsOf = (timeMs: number) => Math.max(0, (timeMs - startedAtMs) / 1000);
-  for (const gap of gaps.toSorted((a, b) => a.startedAtMs - b.startedAtMs)) {
+  for (const gap of joinOverlapping(gaps)) {
     const side = captureMode === "microphone" ? "all" : gap.source;
     const start = secondsOf(gap.startedAtMs);
     const end = gap.endedAtMs === null ? null : secondsOf(gap.endedAtMs);
@@ -49,6 +62,8 @@ export function readTranscriptGaps(
     );
     if (twin) {
       twin.side = "all";
+      // What one of them was still heard to say stands above it.
+      twin.start = start;
       twin.end = end === null || twin.end === null ? null : Math.max(twin.end, end);
     } else {
       read.push({ side, start, end });
@@ -63,9 +78,9 @@ export function readStoredGaps(
   startedAt: string,
   endedAt: string,
 ): TranscriptGap[] {
-  const { soniox, audio } = fieldsOf(diagnostics);
-  const { transcriptGaps } = fieldsOf(soniox);
-  const gaps: MeetingTranscriptGap[] = (Array.isArray(transcriptGaps) ? transcriptGaps : [])
+  const { soniox, transcriptGaps, audio } = fieldsOf(diagnostics);
+  const gaps: MeetingTranscriptGap[] = [transcriptGaps, fieldsOf(soniox).transcriptGaps]
+    .flatMap((stored): unknown[] => (Array.isArray(stored) ? stored : []))
     .map(fieldsOf)
     .filter(({ startedAtMs }) => isFiniteNumber(startedAtMs))
     .map(({ source, startedAtMs, endedAtMs }) => ({

@@ -1,0 +1,33 @@
+import {
+  type MeetingTranscriptGap,
+  readTranscriptGaps,
+} from "../../../src/shared/meetings/transcript-gaps.ts";
+import type { MeetingSide } from "./meeting-pcm-recorder.ts";
+import { updateMeetingView } from "./meeting-view.ts";
+import type { RunningMeeting } from "./running-meeting.ts";
+
+/** Whether a device, a connection or a slow computer is the cause: somebody was not heard. */
+export function showTranscriptGaps({ captureMode, diagnostics, startedAtMs }: RunningMeeting) {
+  const { soniox, transcriptGaps } = diagnostics;
+  const all = [...transcriptGaps, ...(soniox?.transcriptGaps ?? [])];
+  updateMeetingView({ gaps: readTranscriptGaps(all, startedAtMs, captureMode) });
+}
+
+/** Answers what ends it. */
+export function openTranscriptGap(meeting: RunningMeeting, source: MeetingSide): () => void {
+  const gap: MeetingTranscriptGap = { source, startedAtMs: Date.now(), endedAtMs: null };
+  meeting.diagnostics.transcriptGaps.push(gap);
+  return () => {
+    gap.endedAtMs ??= Date.now();
+    showTranscriptGaps(meeting);
+  };
+}
+
+/** Of everybody, in seconds from the meeting's start. */
+export function addTranscriptGap(meeting: RunningMeeting, start: number, end: number): void {
+  const { captureMode, diagnostics, startedAtMs } = meeting;
+  const gap = { startedAtMs: startedAtMs + 1000 * start, endedAtMs: startedAtMs + 1000 * end };
+  const sources: MeetingSide[] = captureMode === "both" ? ["mic", "system"] : ["mic"];
+  diagnostics.transcriptGaps.push(...sources.map((source) => ({ source, ...gap })));
+  showTranscriptGaps(meeting);
+}
