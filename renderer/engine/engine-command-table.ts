@@ -5,11 +5,7 @@ import { errorMessage } from "../../src/shared/errors/error-message.ts";
 import { bridge } from "../../src/shared/ipc/page-bridge.ts";
 import type { EngineHotkeyHandler } from "./controls/hotkey-handler.ts";
 import { keepRecordings } from "./controls/interruption.ts";
-import {
-  processHistoryRetryRequest,
-  setOverlayImproveWritingEnabled,
-  toggleRecording,
-} from "./controls/runtime-actions.ts";
+import { setOverlayImproveWritingEnabled, toggleRecording } from "./controls/runtime-actions.ts";
 import {
   copyMeetingTranscript,
   setMeetingCaptureMode,
@@ -17,6 +13,7 @@ import {
   toggleMeeting,
 } from "./meetings/meeting-commands.ts";
 import { setMeetingSpeakerName } from "./meetings/meeting-view.ts";
+import { processHistoryRetryRequest } from "./retry/history-retry.ts";
 import {
   copyLastTranscription,
   setError,

@@ -7,8 +7,6 @@ import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
 import { prewarmQuickRecordingMicrophoneAfterWake } from "../audio/microphone.ts";
 import { createCloudExecutionSession } from "../cloud/execution-session.ts";
 import { createPreparedVoiceSessionPool } from "../cloud/prepared-session-pool.ts";
-import { transcribeAudio } from "../cloud/transcribe-audio.ts";
-import { createHistoryRetryProcessor } from "../history/history-retry.ts";
 import {
   createVoiceSessionCoordinator,
   createVoiceSessionTransportController,
@@ -20,8 +18,6 @@ import { createVoiceRequestId } from "../session/request-id.ts";
 import { onRecordingEnd, recordingLifecycle, state } from "../state/runtime-state.ts";
 import { getExecutionTaskForVoiceTask } from "../state/task.ts";
 import { createTranscriptionControlActions } from "./control-actions.ts";
-
-export const processHistoryRetryRequest = createHistoryRetryProcessor({ transcribeAudio });
 
 const preparedVoiceSessionPool = createPreparedVoiceSessionPool({
   createExecutionSession: createCloudExecutionSession,

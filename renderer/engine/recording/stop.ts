@@ -38,7 +38,7 @@ export interface LiveSpeech {
 
 function endCanceledProcessing(stopped: StoppedRecording): void {
   const { hasTimedOut, recording, result } = stopped;
-  const timeout = recording.cloud ? CLOUD_TIMEOUT : LOCAL_TIMEOUT;
+  const timeout = recording.route === "cloud" ? CLOUD_TIMEOUT : LOCAL_TIMEOUT;
   const message = hasTimedOut ? timeout : recording.interruption || "Recording canceled.";
   Object.assign(result, {
     status: hasTimedOut ? "error" : "cancelled",

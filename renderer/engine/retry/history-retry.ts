@@ -7,6 +7,7 @@ import { parseJsonSafe } from "../../../src/shared/parse-json-safe.ts";
 import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
 import { isRecord } from "../../../src/shared/value-kinds.ts";
 import { refreshAccountAfterCloudSuccess } from "../cloud/account-refresh.ts";
+import { transcribeAudio } from "../cloud/transcribe-audio.ts";
 import { createEmptySelectedTextCapture } from "../copilot/selected-text.ts";
 import {
   type ProcessingPipelineRequest,
@@ -93,6 +94,8 @@ export function createHistoryRetryProcessor({
     };
   };
 }
+
+export const processHistoryRetryRequest = createHistoryRetryProcessor({ transcribeAudio });
 
 /** For retries that were asked for from the overlay: they end like a fresh request. */
 export async function deliverHistoryRetryOutput({
