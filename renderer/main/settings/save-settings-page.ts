@@ -13,6 +13,7 @@ import { showUserFacingErrorToast } from "../state/user-facing-error-toast.ts";
 import { DRAFT_SECTION_OF_PAGE } from "./draft-section-of-page.ts";
 import { settingsDraftController } from "./settings-draft-controller.ts";
 import type { SettingsDraftSection } from "./settings-ui-store.ts";
+import { findSaveBlock } from "./use-save-hint.ts";
 
 function rememberPersonalization(page: SettingsSectionId): void {
   const personal = PERSONALIZATION_SETTINGS_PAGES.find((id) => id === page);
@@ -26,6 +27,18 @@ function rememberPersonalization(page: SettingsSectionId): void {
 /** What a failed save is called, in its toast as in the diagnostics. */
 export const saveOperationOf = (section: SettingsDraftSection) => `${section} settings save`;
 
+const NOT_SAVED = "Settings weren't saved";
+
+/** The user may be on another page by now, so the cause alone would say nothing. */
+function tellUnsaved(error: unknown, page: SettingsSectionId, operation: string): void {
+  // The refusal may have brought what is to be mended, such as another computer's words.
+  const block = findSaveBlock(page);
+  showUserFacingErrorToast(error, operation, "", ({ title, message }) => ({
+    title: NOT_SAVED,
+    message: block || (title === NOT_SAVED ? message : `${title}. ${message}`),
+  }));
+}
+
 /**
  * Answers whether it was saved. A failure is told on every page; the draft stays, so that nothing
  * has to be typed again.
@@ -38,7 +51,7 @@ export async function saveSettingsPage(page: SettingsSectionId): Promise<boolean
     rememberPersonalization(page);
     return true;
   } catch (error) {
-    showUserFacingErrorToast(error, saveOperationOf(section));
+    tellUnsaved(error, page, saveOperationOf(section));
     return false;
   }
 }

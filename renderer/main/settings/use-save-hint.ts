@@ -4,7 +4,7 @@ import {
 } from "../../../src/shared/models/local-model-catalog.ts";
 import type { AppConfig, SettingsSectionId } from "../../../src/shared/settings/app-config.ts";
 import { ENGLISH_ONLY_MESSAGE } from "../../../src/shared/settings/local-model-ids.ts";
-import { useRuntimeStateField } from "../state/runtime-state.ts";
+import { getRuntimeConfig, useRuntimeStateField } from "../state/runtime-state.ts";
 import {
   buildLocalModelSaveHint,
   NO_SAVE_HINT,
@@ -99,6 +99,13 @@ const DESCRIPTIONS: Partial<Record<SettingsSectionId, Describe>> = {
   "user-context": describeProfile,
   "text-cleanup": describeCleanup,
 };
+
+/** What keeps a page from being saved at this moment; empty when nothing does. */
+export function findSaveBlock(page: SettingsSectionId): string {
+  const saved = getRuntimeConfig();
+  const hint = saved && DESCRIPTIONS[page]?.(useSettingsUiStore.getState(), saved);
+  return hint?.blocked ? hint.text : "";
+}
 
 export function useSaveHint(page: SettingsSectionId): PageSaveHint {
   const shown = useSettingsUiStore();

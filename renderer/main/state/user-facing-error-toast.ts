@@ -10,8 +10,10 @@ export function showUserFacingErrorToast(
   error: unknown,
   operation: string,
   requestId = "",
+  reword: (failure: UserFacingError) => Partial<UserFacingError> = () => ({}),
 ): UserFacingError {
-  const failure = getUserFacingError(error, { operation, requestId });
+  const known = getUserFacingError(error, { operation, requestId });
+  const failure = { ...known, ...reword(known) };
   toast.error(failure.title, {
     // Another try that fails takes the place of the first, and what makes it good can dismiss it.
     id: operation + requestId,

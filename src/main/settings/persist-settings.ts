@@ -1,5 +1,6 @@
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
+import { isTooMuch } from "../../shared/settings/cleanup-rules.ts";
 import { normalizeConfig } from "../../shared/settings/config-normalize.ts";
 import { mergeEditedTree } from "../../shared/settings/merge-edited-tree.ts";
 import { getSharedPreferencesFromConfig } from "../../shared/settings/shared-preferences.ts";
@@ -16,6 +17,7 @@ import { saveConfig } from "./config-file.ts";
 import {
   type CloudSyncOutcome,
   type CloudSyncSuccess,
+  LISTS_FULL,
   SETTINGS_CHANGED,
   syncSharedPreferencesWithCloud,
 } from "./shared-preferences-sync.ts";
@@ -85,14 +87,19 @@ async function persistSharedConfig(
   await ctx.ensureSharedPreferencesPulled?.();
   requireUser(ctx, userId);
   const previous = ctx.getConfig();
-  const next =
-    previous === editedFrom
-      ? edited
-      : normalizeConfig(mergeEditedTree(editedFrom, edited, previous));
+  const merged = mergeEditedTree(editedFrom, edited, previous);
+  if (isTooMuch(merged.cleanupRules)) throw new Error(LISTS_FULL);
+  const next = previous === editedFrom ? edited : normalizeConfig(merged);
   const outcome = await pushWithAuthRetry(ctx, next, previous, userId);
-  if (!outcome.success) throw new Error(outcome.reason);
   requireUser(ctx, userId);
-  if (ctx.getConfig() !== previous) throw new Error(SETTINGS_CHANGED);
+  const isOvertaken = ctx.getConfig() !== previous;
+  if (!outcome.success) {
+    // The page then has all words, and tells how many are to go.
+    const { fullConfig } = outcome;
+    if (fullConfig && !isOvertaken) persistLocalConfig(ctx, fullConfig, { broadcast: true });
+    throw new Error(outcome.reason);
+  }
+  if (isOvertaken) throw new Error(SETTINGS_CHANGED);
   const { isLocalUntold: _told, ...config } = outcome.config;
   const saved = persistLocalConfig(ctx, { ...config, preferencesOwner: userId }, options);
   return { saved, cloudSync: { ...outcome, config: saved } };

@@ -3,18 +3,21 @@ import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { OperationFailure, OperationResult } from "../../shared/ipc/operation-result.ts";
 import type {
   AppConfig,
-  CleanupRules,
   DeepPartial,
   HotkeySettings,
   SettingsSectionId,
 } from "../../shared/settings/app-config.ts";
-import { normalizeVocabularyHints } from "../../shared/settings/cleanup-rules.ts";
+import {
+  type CleanupRulesForm,
+  normalizeVocabularyHints,
+} from "../../shared/settings/cleanup-rules.ts";
 import {
   normalizeCleanupRules,
   normalizeConfig,
   normalizeUserContext,
 } from "../../shared/settings/config-normalize.ts";
 import { validateHotkeySettings } from "../../shared/settings/hotkey-grammar.ts";
+import { mergeEditedTree } from "../../shared/settings/merge-edited-tree.ts";
 import { simplemerge } from "../../shared/settings/simplemerge.ts";
 import { fieldsOf } from "../../shared/value-kinds.ts";
 import { denyFeature, getAuthState, hasEntitlement } from "../account/cloud-auth.ts";
@@ -61,15 +64,20 @@ async function saveUserContext(ctx: IpcHandlerContext, profile: unknown) {
   return { success: true, userContext: saved.userContext, cloudSync, config: saved } as const;
 }
 
-async function saveCleanupRules(ctx: IpcHandlerContext, rules: Partial<CleanupRules>) {
+async function saveCleanupRules(ctx: IpcHandlerContext, form: CleanupRulesForm) {
   const live = ctx.getConfig();
-  const cleanupRules = normalizeCleanupRules({
+  const { editedFrom = live.cleanupRules, ...rules } = form;
+  const edited = normalizeCleanupRules({
     ...live.cleanupRules,
     ...rules,
     otherInstructions: rules.otherInstructions,
     vocabularyHints: normalizeVocabularyHints(rules.vocabularyHints),
   });
-  const next = { ...live, cleanupRules };
+  // A word that came from another computer on the way here was not taken out by this user.
+  const next = {
+    ...live,
+    cleanupRules: mergeEditedTree(editedFrom, edited, live.cleanupRules),
+  };
   const { saved } = await persistConfigWithSharedSync(ctx, next, { redo: "rewrite" });
   return {
     success: true,

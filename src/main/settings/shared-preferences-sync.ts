@@ -1,6 +1,7 @@
 import { combineUrl } from "../../shared/cloud/service-address.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
-import type { AppConfig } from "../../shared/settings/app-config.ts";
+import type { AppConfig, SharedPreferences } from "../../shared/settings/app-config.ts";
+import { isTooMuch } from "../../shared/settings/cleanup-rules.ts";
 import { normalizeConfig } from "../../shared/settings/config-normalize.ts";
 import { describeJsonError } from "../../shared/settings/json-error.ts";
 import { mergeEditedTree } from "../../shared/settings/merge-edited-tree.ts";
@@ -17,6 +18,7 @@ import { getLocalTranscriptionModelStatus } from "../models/dictation-models.ts"
 const SYNC_TIMEOUT_MS = 10_000;
 const CONFLICT_STATUS = 409;
 
+export const LISTS_FULL = "The account's lists of settings are full.";
 export const SETTINGS_CHANGED = "Settings changed while saving. Refresh and try again.";
 
 type Fields = Record<string, unknown>;
@@ -25,7 +27,13 @@ type Service = { runtimePolicy: RuntimePolicy; authHeaders: Record<string, strin
 /** What the service holds for the account. It is normalised when it reaches the settings. */
 type AccountCopy = { version: number; preferences: Fields };
 
-type Failure = { success: false; status: number | null; reason: string };
+type Failure = {
+  success: false;
+  status: number | null;
+  reason: string;
+  /** The settings with the account's lists, where the user has to make room in them first. */
+  fullConfig?: AppConfig;
+};
 type ServiceAnswer =
   | { success: true; copy: AccountCopy }
   /** With the copy that is there now, when another computer wrote first. */
@@ -130,8 +138,12 @@ async function push(
     return { success: true, changed: false, config };
   }
   // What only another computer changed keeps the account's value.
-  const write = ({ version, preferences }: AccountCopy) => {
+  const write = async ({ version, preferences }: AccountCopy): Promise<ServiceAnswer> => {
     const next = mergeEditedTree<unknown>(before, edited, preferences);
+    if (isTooMuch((next as Partial<SharedPreferences>).cleanupRules)) {
+      const fullConfig = applyAccountCopy(normalizeConfig(previous), { version, preferences });
+      return { success: false, status: null, reason: LISTS_FULL, fullConfig };
+    }
     const body = JSON.stringify({ expectedVersion: version, preferences: next });
     return ask(service, "push", { method: "PUT", body });
   };

@@ -124,6 +124,7 @@ import type {
   SettingsSectionId,
   UserContext,
 } from "../settings/app-config.ts";
+import type { CleanupRulesForm } from "../settings/cleanup-rules.ts";
 import type { RuntimePolicy } from "../settings/runtime-policy.ts";
 import type { TranscriptionSettingsForm } from "../settings/transcription-settings-form.ts";
 import type { VoiceCapabilitySnapshot } from "../voice-capability/voice-start.ts";
@@ -175,7 +176,7 @@ export const IPC_CONTRACT = Object.freeze({
   ),
   "hotkeys-capture-mode": invoke<[boolean], OperationResult>(to.main, rule.requiredBoolean),
   "save-cleanup-rules": invoke<
-    [Partial<CleanupRules>],
+    [CleanupRulesForm],
     OperationResult<{ rules: CleanupRules; vocabularyHints: string[] } & WithConfig>
   >(to.main, rule.requiredRecord),
   "save-audio-transcription-settings": invoke<

@@ -17,9 +17,20 @@ export type CleanupRules = {
   otherInstructions: string;
 };
 
+/** What the cleanup page saves: a list as it is, although others may add to it at the same time. */
+export type CleanupRulesForm = Partial<CleanupRules> & {
+  /** The rules that the page had when they were changed; by now there may be others. */
+  editedFrom?: CleanupRules;
+};
+
 export const MAX_REPLACE_RULES = 120;
 export const MAX_VOCABULARY_HINTS = 50;
 export const MAX_VOCABULARY_HINT_CHARS = 120;
+
+/** Joined lists may be too long; whoever cuts them drops what the other computer added. */
+export function isTooMuch({ replace = [], vocabularyHints = [] }: Partial<CleanupRules> = {}) {
+  return replace.length > MAX_REPLACE_RULES || vocabularyHints.length > MAX_VOCABULARY_HINTS;
+}
 
 export const DEFAULT_CLEANUP_RULES: CleanupRules = deepFreeze<CleanupRules>({
   replace: [

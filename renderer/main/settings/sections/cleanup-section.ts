@@ -76,5 +76,6 @@ export const cleanupSection: SettingsSection<CleanupEditorDraft> = {
       otherInstructions,
       vocabularyHints,
       replace: replaceRules.map(toStoredRule),
+      editedFrom: cleanupRules,
     }),
 };
