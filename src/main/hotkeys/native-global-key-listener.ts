@@ -13,7 +13,8 @@ export const MAX_QUICK_RESTARTS = 8;
 const RESTART_DELAY_MS = 500;
 const LATE_RESTART_DELAY_MS = 30_000;
 const WATCHDOG_PERIOD_MS = 1000;
-const PASTE_TIMEOUT_MS = 3000;
+/** Longer than the program waits for a busy one that it pastes into. */
+const ANSWER_TIMEOUT_MS = 12_000;
 
 const IS_VERBOSE = process.env.TOVRIN_VERBOSE_HOTKEY_DIAGNOSTICS === "1";
 const DEFAULT_DIAGNOSTIC_EVENTS: readonly unknown[] = [
@@ -63,7 +64,7 @@ export class NativeGlobalKeyListener extends EventEmitter<{
   #lastActivityAtMs = 0;
   #restartCount = 0;
   #nextCommandId = 1;
-  #paste: { id: number; end: (sent: boolean | Error) => void } | null = null;
+  readonly #questions = new Map<unknown, (answer: ListenerRecord | Error) => void>();
 
   constructor(options: NativeGlobalKeyListenerOptions = {}) {
     super();
@@ -105,23 +106,27 @@ export class NativeGlobalKeyListener extends EventEmitter<{
   }
 
   /**
-   * On Linux the program presses Ctrl+V. False: a held key was in the way, or the program is about to
-   * start again, and nothing was pasted.
+   * On Linux the program knows which other one is in front, and presses keys for it. Nothing was done
+   * where the answer is empty: it is about to start again.
    */
-  async pressPaste(): Promise<boolean> {
+  ask(command: string, fields: ListenerRecord = {}): Promise<ListenerRecord> {
     const id = this.#nextCommandId++;
-    if (!this.#send({ command: "paste", id })) return false;
     return new Promise((resolve, reject) => {
-      const end = (sent: boolean | Error) => {
+      const end = (answer: ListenerRecord | Error) => {
         clearTimeout(timer);
-        this.#paste = null;
-        if (sent instanceof Error) reject(sent);
-        else resolve(sent);
+        this.#questions.delete(id);
+        if (answer instanceof Error) reject(answer);
+        else resolve(answer);
       };
-      const timeOut = () => end(new Error("The key listener did not paste in time."));
-      const timer = setTimeout(timeOut, PASTE_TIMEOUT_MS);
-      this.#paste = { id, end };
+      const timeOut = () => end(new Error("The key listener did not answer in time."));
+      const timer = setTimeout(timeOut, ANSWER_TIMEOUT_MS);
+      this.#questions.set(id, end);
+      if (!this.#send({ command, id, ...fields })) end({});
     });
+  }
+
+  async pressPaste(): Promise<boolean> {
+    return (await this.ask("paste")).sent === true;
   }
 
   /** The program may be missing, during an update for example, and then be there again. */
@@ -206,7 +211,7 @@ export class NativeGlobalKeyListener extends EventEmitter<{
     const proc = this.#proc;
     this.#proc = null;
     if (proc && !proc.killed) proc.kill();
-    this.#paste?.end(new Error("The key listener has ended."));
+    for (const end of [...this.#questions.values()]) end(new Error("The key listener has ended."));
   }
 
   #scheduleRestart(): void {
@@ -236,7 +241,7 @@ export class NativeGlobalKeyListener extends EventEmitter<{
     this.#restartCount = 0;
     if (!isRecord(message)) return;
     const { type } = message;
-    if (type === "ack" && message.id === this.#paste?.id) this.#paste?.end(message.sent === true);
+    if (type === "ack") this.#questions.get(message.id)?.(message);
     if (type === "keydown" || type === "keyup") this.emit(type, message);
     else if (type === "diagnostic") this.#logDiagnostic(message);
     else if (type === "error") {

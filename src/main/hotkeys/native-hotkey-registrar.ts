@@ -56,6 +56,7 @@ export type HotkeyRegistrar = {
   /** How long the listener has seen the key held; 0 when it has not. */
   getHeldMs(key: string): number;
   waitForGestureKeysReleased: GestureReleaseWait;
+  askKeyListener: NativeGlobalKeyListener["ask"];
   /** Presses Ctrl+V on Linux. False: a held key was in the way, and nothing was pasted. */
   pressPaste(): Promise<boolean>;
   /**
@@ -77,7 +78,7 @@ export function createNativeHotkeyRegistrar(
       logger: Pick<Console, "info" | "warn">;
     }) => Pick<
       NativeGlobalKeyListener,
-      "on" | "start" | "stop" | "registerHotkeys" | "resetInputState" | "pressPaste"
+      "on" | "start" | "stop" | "registerHotkeys" | "resetInputState" | "pressPaste" | "ask"
     >;
     logger?: Pick<Console, "info" | "warn">;
   } = {},
@@ -503,6 +504,8 @@ export function createNativeHotkeyRegistrar(
     pressPaste,
     watchPaste,
     setCaptureMode,
+    askKeyListener: async (command: string, fields?: Record<string, unknown>) =>
+      listener?.ask(command, fields) ?? {},
   });
 }
 

@@ -10,6 +10,9 @@ export class ScriptedKeyListener extends EventEmitter {
   resetInputState() {
     return true;
   }
+  async ask() {
+    return { sent: true };
+  }
   async pressPaste() {
     return true;
   }

@@ -3,21 +3,28 @@ import type { TextWriterReply } from "../../shared/native/text-delivery.ts";
 import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import { execNativeTextWriterJson } from "../native/native-text-writer.ts";
 import { keepClipboardForPaste } from "./clipboard-turns.ts";
+import type { FrontProgram } from "./front-program.ts";
 
 const PASTE_TIMEOUT_MS = 2500;
 const PASTE_INSERT_TIMEOUT_MS = 2200;
+const CLIPBOARD_NEWS_MS = 15;
 /** How long the other program takes, once the keys are pressed, to fetch the text and draw it. */
 const PASTE_LANDING_MS = 25;
 
 const isAnyKeyHeld = (): boolean => registerHotkey.getPressedGestureKeys().length > 0;
 
-/** On Linux. False when a held key was in the way, so that nothing was pasted. */
-export async function pressPaste(): Promise<boolean> {
-  if (!(await registerHotkey.pressPaste())) return false;
+/**
+ * On Linux. Null when a held key was in the way, or another window came to the front, so that nothing
+ * was pasted. False: the program in front hangs.
+ */
+export async function pressPaste({ window, keys, isSlow }: FrontProgram): Promise<boolean | null> {
+  if (isSlow) await delay(CLIPBOARD_NEWS_MS);
+  const { sent, taken } = await registerHotkey.askKeyListener("paste", { window, keys });
+  if (sent !== true) return null;
   keepClipboardForPaste();
   // All that follows would take the processor from the program that fetches the text.
   await delay(PASTE_LANDING_MS);
-  return true;
+  return taken !== false;
 }
 
 /** Null when a held key was in the way: before the program began, or in the midst of its own keys. */

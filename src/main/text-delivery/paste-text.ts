@@ -1,3 +1,4 @@
+import { clipboard } from "electron";
 import { appendTraceDetailTiming } from "../../shared/history/history-entry-payload.ts";
 import type { TraceDetail } from "../../shared/history/trace-detail.ts";
 import type {
@@ -8,9 +9,13 @@ import type {
 import { trimmed } from "../../shared/trimmed.ts";
 import { deliverInTurn } from "./deliver-in-turn.ts";
 import { polishTextForDictationInsertion } from "./dictation-insertion-polish.ts";
+import { type FrontProgram, readFrontProgram } from "./front-program.ts";
 import { pasteAtCaret, pressPaste } from "./paste-keystroke.ts";
 import { withoutControlCharacters } from "./without-control-characters.ts";
 import { writeClipboardText } from "./write-clipboard-text.ts";
+
+const HAS_LINES = "Each line would run as a command in a terminal. Text is in the clipboard.";
+const HANGS = "The program in front does not answer. Text is in the clipboard.";
 
 /**
  * Puts the text on the clipboard, where it stays, and has the application in front paste it. A
@@ -24,11 +29,17 @@ export function pasteText(text: unknown, options: PasteTextOptions = {}): Promis
       options.polish === true
         ? await polishTextForDictationInsertion(input, traceDetails)
         : { text: input, decisions: [] };
+    const isNative = process.platform === "win32" || process.platform === "darwin";
+    const front = isNative ? null : await readFrontProgram();
     const writeStartedAtMs = Date.now();
     await writeClipboardText(polished.text);
+    if (front?.wantsSelection) await clipboard.selection.writeText(polished.text);
     appendTraceDetailTiming(traceDetails, "output_paste_main_clipboard_write", writeStartedAtMs);
 
-    const fallback = obstacle ? leftOnClipboard(obstacle) : await paste(traceDetails);
+    // Not every shell asks for marks around what is pasted.
+    const mayRun = front?.isTerminal && /[\r\n]/.test(polished.text);
+    const reason = obstacle ?? (mayRun ? HAS_LINES : undefined);
+    const fallback = reason ? leftOnClipboard(reason) : await paste(front, traceDetails);
     return (
       fallback && {
         success: true,
@@ -49,15 +60,19 @@ const leftOnClipboard = (deliveryError: string): ClipboardFallback => ({
 });
 
 /** Null when a held key was in the way, so that nothing was pasted. */
-async function paste(traceDetails: TraceDetail[]): Promise<ClipboardFallback | null> {
+async function paste(
+  front: FrontProgram | null,
+  traceDetails: TraceDetail[],
+): Promise<ClipboardFallback | null> {
   const startedAtMs = Date.now();
   if (process.platform === "win32") {
     const reply = await pasteAtCaret();
     return reply && readWindowsReply(reply, startedAtMs, traceDetails);
   }
-  const isDone = process.platform === "darwin" ? await pasteAtCaret() : await pressPaste();
+  const isDone = front ? await pressPaste(front) : await pasteAtCaret();
   appendTraceDetailTiming(traceDetails, "output_paste_main_simulate_keystroke", startedAtMs);
-  return isDone ? {} : null;
+  if (isDone === false) return leftOnClipboard(HANGS);
+  return isDone && {};
 }
 
 function readWindowsReply(

@@ -13,19 +13,21 @@ import { pasteText } from "./paste-text.ts";
 const LIMITED = { timeout: 10_000 };
 
 vi.mock("../overlay/overlay-indicator.ts", () => ({ updateIndicatorStatusText: () => true }));
+const offer = (selection: string) => async (text: string) => {
+  execFileSync("xclip", ["-selection", selection], {
+    ...LIMITED,
+    input: text,
+    stdio: ["pipe", "ignore", "ignore"],
+  });
+  // The display hears of it a moment later, and a paste in between would find nothing.
+  const readBack = () => spawnSync("xclip", ["-selection", selection, "-o"], LIMITED).stdout;
+  await vi.waitUntil(() => readBack().toString() === text);
+};
 vi.mock("electron", () => ({
   app: { isPackaged: false, getAppPath: () => path.resolve("out/app") },
   clipboard: {
-    writeText: async (text: string) => {
-      execFileSync("xclip", ["-selection", "clipboard"], {
-        ...LIMITED,
-        input: text,
-        stdio: ["pipe", "ignore", "ignore"],
-      });
-      // The display hears of it a moment later, and a paste in between would find nothing.
-      const readBack = () => spawnSync("xclip", ["-selection", "clipboard", "-o"], LIMITED).stdout;
-      await vi.waitUntil(() => readBack().toString() === text);
-    },
+    writeText: (text: string) => offer("clipboard")(text),
+    selection: { writeText: (text: string) => offer("primary")(text) },
   },
 }));
 
@@ -35,7 +37,7 @@ if (!hasDisplayServer) console.warn("Skipped: these tests press real keys and ne
 describe.skipIf(!hasDisplayServer)("on an X11 desktop", () => {
   const folder = mkdtempSync(path.join(tmpdir(), "x11-desktop-"));
   const started: ChildProcess[] = [];
-  let received = "";
+  const received = path.join(folder, "received.txt");
   const xdotool = (...args: string[]) => execFileSync("xdotool", args, LIMITED);
 
   beforeAll(async () => {
@@ -107,36 +109,37 @@ describe.skipIf(!hasDisplayServer)("on an X11 desktop", () => {
     expect(heard).toContain('{"type":"keydown","key":"Ctrl"}');
   });
 
-  /** Answers the file that gets what is typed and pasted there. */
-  async function openTerminal(): Promise<string> {
-    const received = path.join(folder, "received.txt");
-    const pasteOnCtrlV =
-      "XTerm.vt100.translations: #override Ctrl<Key>v: insert-selection(CLIPBOARD)";
+  /** `received` gets what is typed and pasted there. */
+  async function openTerminal(program: string): Promise<void> {
+    writeFileSync(received, "");
+    const command = ["-e", "sh", "-c", `stty -icanon -echo; cat >> '${received}'`];
+    // A bare machine names no locale, and xterm then knows only Latin letters.
     const start = () => {
-      const terminal = ["-u8", "-xrm", pasteOnCtrlV, "-e", `cat >> '${received}'`];
-      // A bare machine names no locale, and this terminal then knows only Latin letters.
-      const window = spawn("xterm", terminal, { env: { ...process.env, LC_ALL: "C.UTF-8" } });
+      const window = spawn(program, command, { env: { ...process.env, LC_ALL: "C.UTF-8" } });
       started.push(window);
       return window;
     };
-    const search = ["search", "--onlyvisible", "--class", "xterm"];
+    const focus = ["search", "--onlyvisible", "--class", program, "windowfocus", "--sync"];
     let window = start();
     await vi.waitUntil(() => {
       // A busy machine has lost one at its start.
       if (window.exitCode !== null) window = start();
-      return spawnSync("xdotool", search, LIMITED).status === 0;
-    });
-    xdotool("mousemove", "50", "50");
-    return received;
+      return spawnSync("xdotool", focus, LIMITED).status === 0;
+    }, LIMITED);
   }
 
-  it("puts text into another program's window, letter for letter", async () => {
-    received = await openTerminal();
-    const text = "Grüße, „Zoë“ 🙂\nzweite Zeile\n";
-    const result = await pasteText(text, { polish: true });
-    expect(result).toMatchObject({ success: true, insertedText: text });
-    await vi.waitFor(() => expect(readFileSync(received, "utf8")).toBe(text));
-  }, 20_000);
+  it.each(["xterm", "st"])(
+    "puts text into %s, letter for letter, but none that would run there",
+    async (program) => {
+      await openTerminal(program);
+      const text = "Grüße, „Zoë“ 🙂";
+      expect(await pasteText(text)).toMatchObject({ success: true, insertedText: text });
+      expect(await pasteText("ls\n")).toMatchObject({ channel: "clipboard-fallback" });
+      await pasteText("!");
+      await vi.waitFor(() => expect(readFileSync(received, "utf8")).toBe(`${text}!`));
+    },
+    20_000,
+  );
 
   it("hears the copilot's chord, but not the program in front, which Ctrl+C would end", async () => {
     writeFileSync(received, "");
@@ -144,8 +147,8 @@ describe.skipIf(!hasDisplayServer)("on an X11 desktop", () => {
     xdotool("keydown", "ctrl", "keydown", "super", "key", "c", "keyup", "super", "keyup", "ctrl");
     await vi.waitUntil(() => presses.at(-1)?.payload.gesture === "latch-copilot");
     registerHotkey.clearLatchedState();
-    await pasteText("still here\n");
-    await vi.waitFor(() => expect(readFileSync(received, "utf8")).toBe("still here\n"));
+    await pasteText("still here");
+    await vi.waitFor(() => expect(readFileSync(received, "utf8")).toBe("still here"));
   });
 
   it("loses no press and no text when they meet", async () => {
@@ -153,7 +156,7 @@ describe.skipIf(!hasDisplayServer)("on an X11 desktop", () => {
     const presses = connectEnginePage();
     const keys = spawn("xdotool", ["-"], { stdio: ["pipe", "ignore", "ignore"] });
     started.push(keys);
-    const texts = Array.from({ length: 12 }, (_, index) => `text ${index}\n`);
+    const texts = Array.from({ length: 12 }, (_, index) => `text ${index} `);
     for (const [index, text] of texts.entries()) {
       const pasting = pasteText(text);
       await delay(index * 2);

@@ -1,0 +1,39 @@
+import { registerHotkey } from "../hotkeys/hotkeys.ts";
+
+/** How the program in front pastes on Linux. */
+export type FrontProgram = {
+  /** Its window, for the key listener. */
+  window: unknown;
+  keys: readonly string[];
+  /** Each line may run as a command there. */
+  isTerminal?: boolean;
+  /** Pastes what was selected last, and nothing else. */
+  wantsSelection?: boolean;
+  /**
+   * It first asks what the clipboard's new owner offers, and until it knows it takes no paste, or
+   * pastes what it has copied itself.
+   */
+  isSlow?: boolean;
+};
+
+type PasteWay = Omit<FrontProgram, "window">;
+
+const CTRL_V: PasteWay = { keys: ["Ctrl", "V"] };
+const TERMINAL: PasteWay = { keys: ["Ctrl", "Shift", "V"], isTerminal: true };
+
+/** By the class of their windows; the first that fits. */
+const PASTE_WAYS: readonly [programs: RegExp, way: PasteWay][] = [
+  // Ctrl+Y does other things for those who use Emacs with the keys of vi.
+  [/^emacs/i, { keys: ["Shift", "Insert"] }],
+  [/^u?xterm|rxvt/i, { keys: ["Shift", "Insert"], isTerminal: true, wantsSelection: true }],
+  [/^(gnome|mate)-terminal/i, { ...TERMINAL, isSlow: true }],
+  [/term(inal|inator|inology|ite)?$|^st(-|$)|konsole|yakuake|\bconsole$|ptyxis/i, TERMINAL],
+  [/kitty|alacritty|ghostty|tilix|tilda|guake|sakura|blackbox|contour|^foot/i, TERMINAL],
+  [/^(libreoffice|soffice)/i, { ...CTRL_V, isSlow: true }],
+];
+
+export async function readFrontProgram(): Promise<FrontProgram> {
+  const { window, program } = await registerHotkey.askKeyListener("front_program");
+  const [, way] = PASTE_WAYS.find(([programs]) => programs.test(String(program))) ?? [];
+  return { window, ...(way ?? CTRL_V) };
+}
