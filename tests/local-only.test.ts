@@ -12,6 +12,7 @@ import type { MeetingStatus } from "../src/shared/engine/engine-state.ts";
 import type { HistoryListItem } from "../src/shared/history/history-records.ts";
 import type { AppConfig } from "../src/shared/settings/app-config.ts";
 import { type DictationRun, signIn, startDictation } from "./harness/dictation.ts";
+import { clickIn, seeIn } from "./harness/look-and-click.ts";
 import { dictate, speakSentences } from "./harness/spoken-dictation.ts";
 import { type ShellOptions, waitFor } from "./harness/start-shell.ts";
 import { startTovrin } from "./harness/start-tovrin.ts";
@@ -154,6 +155,30 @@ it("dictates, rewrites, meets and tries again without a word to anybody", async 
   });
   expect(asked()).toEqual([]);
   expect(readOtherCalls()).toEqual([]);
+});
+
+it("practises here too, and types into other programs while the walkthrough waits behind them", async () => {
+  const { shell } = run.tovrin;
+  const { id } = await run.tovrin.window("main");
+  await inMain(`localStorage.setItem("tovrin.signedInOnboarding.status", "paused")`);
+  await inMain(`localStorage.setItem("tovrin.signedInOnboarding.currentStep", "dictation")`);
+  for (const name of ["History", "Dictation", "Continue onboarding"]) {
+    await clickIn(run.tovrin, name);
+  }
+  await seeIn(run.tovrin, "Try dictation now");
+  const readField = () => inMain<string>(`document.querySelector("textarea").value`);
+  await shell.focusWindow(id);
+  await dictate(run, recording);
+  const practised = await waitFor("practised words", async () => (await readField()) || undefined);
+  expect(practised.charAt(0)).toMatch(/[A-Z]/);
+
+  await shell.closeWindow(id);
+  // As the settings say: a practice would have it rewritten.
+  expect((await dictateText()).charAt(0)).toMatch(/[a-z]/);
+  expect(await readField()).toBe(practised);
+  expect(asked()).toEqual([]);
+  await shell.showWindow(id);
+  await clickIn(run.tovrin, "Exit setup");
 });
 
 it("asks for the account's own things alone at a start and after a change of accounts", async () => {

@@ -15,6 +15,7 @@ import { settingsDraftController } from "./settings/settings-draft-controller.ts
 import { mainViewStore } from "./state/main-view-store.ts";
 import { updateRuntimeField } from "./state/runtime-state.ts";
 import { useSignedInOnboardingStore } from "./state/signed-in-onboarding-store.ts";
+import { followVoiceCapability } from "./state/voice-capability-store.ts";
 
 /** False until it is known whether anybody is signed in; it never turns back. */
 export const useBootstrapStore = create(() => ({ hasBootstrapped: false }));
@@ -37,6 +38,7 @@ export async function bootstrapMainWindow(): Promise<void> {
   let isConfigNews = true;
   let isAuthStateNews = true;
   followLocalModels();
+  followVoiceCapability();
   bridge().onOverlayAction(openSettingsFromToast);
   bridge().onConfigStateChanged((config) => {
     isConfigNews = false;

@@ -47,7 +47,12 @@ it("forgets what a dead engine said, and takes what the new one says in the same
   stopFlags();
 });
 
-it("tells the engine of a practice again after it reloaded or refused", async () => {
+it("tells the engine of a practice again after it reloaded or refused, and of none in another program", async () => {
+  const page = new EventTarget();
+  vi.stubGlobal("document", { hasFocus: () => true });
+  for (const method of ["addEventListener", "removeEventListener"] as const) {
+    vi.stubGlobal(method, page[method].bind(page));
+  }
   const { open, close, setPracticeStartPlan } = useSignedInOnboardingStore.getState();
   const sent = () => invokeEngine.mock.calls.map(([, args]) => args?.[0]);
   const settle = () => new Promise((resolve) => setTimeout(resolve));
@@ -60,6 +65,10 @@ it("tells the engine of a practice again after it reloaded or refused", async ()
   publish({ reset: true });
   publish({ dictation: dictation(null) });
   expect(sent()).toEqual([null, "dictation", "dictation"]);
+
+  for (const type of ["blur", "focus"]) page.dispatchEvent(new Event(type));
+  expect(sent().splice(0, 5).slice(3)).toEqual([null, "dictation"]);
+  invokeEngine.mock.calls.splice(3);
 
   await settle();
   invokeEngine.mockResolvedValueOnce({ ok: false, error: "The voice engine is starting." });

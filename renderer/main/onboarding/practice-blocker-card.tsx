@@ -1,30 +1,37 @@
 import { LoaderCircle } from "lucide-react";
 import { useEffect, useRef } from "react";
-import type { VoiceStartPlan } from "../../../src/shared/voice-capability/voice-start.ts";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { DescriptionText } from "../layout/texts.tsx";
+import { isHeardHere, useVoiceCapabilityStore } from "../state/voice-capability-store.ts";
 import { ALLOW_BLUR } from "./practice-field.tsx";
+import { isMendedInSettings, mend, type StartBlocker } from "./start-remedy.ts";
 import { StepHeading } from "./step-heading.tsx";
 
-interface PracticeBlockerCardProps {
-  blocker: Extract<VoiceStartPlan, { ready: false }>["blocker"];
-  isRetrying: boolean;
-  onRetry: () => void;
+function getActionLabel(blocker: StartBlocker): string {
+  if (isMendedInSettings(blocker)) return "Open settings";
+  return blocker.action === "request-permission" ? "Allow and retry" : "Retry";
 }
 
-export function PracticeBlockerCard({ blocker, isRetrying, onRetry }: PracticeBlockerCardProps) {
+export function PracticeBlockerCard({ blocker }: { blocker: StartBlocker }) {
+  const { snapshot, isRefreshing } = useVoiceCapabilityStore();
   const button = useRef<HTMLButtonElement>(null);
   // The intro's button has gone with the intro; one in the footer is still there.
   useEffect(() => {
     if (document.activeElement === document.body) button.current?.focus();
   }, []);
+  const isLocal = snapshot !== null && isHeardHere(snapshot);
   return (
     <div className="mx-auto grid w-full max-w-lg gap-6">
-      <StepHeading title="Cloud practice isn't ready yet" description={blocker.message} />
-      <DescriptionText>
-        Onboarding uses Tovrin Cloud and does not require a local model download.
-      </DescriptionText>
+      <StepHeading
+        title={isLocal ? "This practice isn't ready yet" : "Cloud practice isn't ready yet"}
+        description={blocker.message}
+      />
+      {!isLocal && (
+        <DescriptionText>
+          Onboarding uses Tovrin Cloud and does not require a local model download.
+        </DescriptionText>
+      )}
       <Card className="grid justify-items-start gap-4 p-5">
         <DescriptionText>
           Fix the issue, then retry this practice. You can also skip it and continue setup.
@@ -33,15 +40,11 @@ export function PracticeBlockerCard({ blocker, isRetrying, onRetry }: PracticeBl
           {...ALLOW_BLUR}
           ref={button}
           variant="outline"
-          outOfUse={isRetrying}
-          onClick={onRetry}
+          outOfUse={isRefreshing}
+          onClick={() => mend(blocker)}
         >
-          {isRetrying && <LoaderCircle className="size-4 animate-spin" />}
-          {isRetrying
-            ? "Checking…"
-            : blocker.action === "request-permission"
-              ? "Allow and retry"
-              : "Retry"}
+          {isRefreshing && <LoaderCircle className="size-4 animate-spin" />}
+          {isRefreshing ? "Checking…" : getActionLabel(blocker)}
         </Button>
       </Card>
     </div>

@@ -4,20 +4,33 @@ import {
   type VoiceCapabilitySnapshot,
   type VoiceStartPlan,
 } from "../../../src/shared/voice-capability/voice-start.ts";
+import { isHeardHere, planDictation } from "../state/voice-capability-store.ts";
 
-const REQUESTS = {
-  dictation: { feature: "dictation", intent: "rewrite", presentation: "paste-only" },
-  copilot: { feature: "copilot", intent: "ask", presentation: "model-selected" },
-} as const;
+type Blocker = Extract<VoiceStartPlan, { ready: false }>["blocker"];
 
-/** A practice always runs in the cloud: nobody should have to download a model first. */
+const blocked = (blocker: Blocker): VoiceStartPlan => ({ ready: false, blocker });
+
+/** Whoever chose Local practises on this computer, without a rewrite where its model is missing. */
 export function planOnboardingPractice(
   snapshot: VoiceCapabilitySnapshot | null,
   feature: OnboardingPracticeFeature,
 ): VoiceStartPlan {
-  if (snapshot) {
-    return planVoiceStart(snapshot, { ...REQUESTS[feature], routePolicy: "cloud-required" });
+  if (!snapshot) {
+    const message = "Cloud voice capability is still being determined.";
+    return blocked({ code: "capability-unknown", message, action: "retry" });
   }
-  const message = "Cloud voice capability is still being determined.";
-  return { ready: false, blocker: { code: "capability-unknown", message, action: "retry" } };
+  if (feature === "dictation") {
+    const isPlain = isHeardHere(snapshot) && snapshot.models.cleanup !== "ready";
+    return planDictation(snapshot, isPlain ? "transcribe" : "rewrite");
+  }
+  if (snapshot.routes.transcription === "local") {
+    const message = "You chose Local, and Copilot answers in the cloud.";
+    return blocked({ code: "settings-required", message, action: "open-settings" });
+  }
+  return planVoiceStart(snapshot, {
+    feature,
+    intent: "ask",
+    presentation: "model-selected",
+    routePolicy: "cloud-required",
+  });
 }

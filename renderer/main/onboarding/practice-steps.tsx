@@ -69,7 +69,7 @@ function PracticeLayout(props: PracticeLayoutProps) {
   );
 }
 
-function DictationPractice() {
+function DictationPractice({ isRewritten }: { isRewritten: boolean }) {
   const shortcuts = useShortcuts();
   const isDone = useWalkthroughStore((store) => store.progress.dictation);
   const { text, setText, error, hasResult, isListening } = usePracticeSession("dictation");
@@ -83,7 +83,7 @@ function DictationPractice() {
         "Say something — even a whisper works",
         "Release the keys to stop",
       ]}
-      panel="AI rewrite"
+      panel={isRewritten ? "AI rewrite" : "As you said it"}
       tip={isDone && hasResult && "Spoken to text instantly. No lag."}
       error={error}
     >
@@ -135,6 +135,12 @@ function CopilotPractice() {
   );
 }
 
-export function PracticeStep({ feature }: { feature: OnboardingPracticeFeature }) {
-  return feature === "dictation" ? <DictationPractice /> : <CopilotPractice />;
+interface PracticeStepProps {
+  feature: OnboardingPracticeFeature;
+  isRewritten: boolean;
+}
+
+export function PracticeStep({ feature, isRewritten }: PracticeStepProps) {
+  if (feature === "copilot") return <CopilotPractice />;
+  return <DictationPractice isRewritten={isRewritten} />;
 }

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
 import type { OnboardingPracticeFeature } from "../../../src/shared/engine/engine-commands.ts";
 import type { VoiceSessionTask } from "../../../src/shared/engine/voice-types.ts";
 import { useDictationSnapshotStore } from "../state/dictation-snapshot-store.ts";
@@ -12,6 +12,8 @@ const TASKS: Record<OnboardingPracticeFeature, readonly VoiceSessionTask[]> = {
 const FAILED_MESSAGE = "That attempt did not finish. Please try again.";
 const EMPTY_MESSAGE = "No text was returned. Please try again.";
 
+const NO_SESSION = { id: "", textBefore: "" };
+
 /** Follows what the user says on a practice step into the step's field. */
 export function usePracticeSession(feature: OnboardingPracticeFeature) {
   const { active, terminal } = useDictationSnapshotStore((store) => store.voiceSessionSnapshot);
@@ -21,29 +23,30 @@ export function usePracticeSession(feature: OnboardingPracticeFeature) {
   const { text, hasResult } = useWalkthroughStore((store) => store[feature]);
   const [error, setError] = useState("");
   /** A result counts only when its session was seen to run here; the last one stays in the state. */
-  const session = useRef({ id: "", textBefore: "" });
-  const isPractice = active !== null && TASKS[feature].includes(active.task);
+  const [session, setSession] = useState(NO_SESSION);
+  const seenId = active && TASKS[feature].includes(active.task) ? active.sessionId : "";
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the text as it is when speaking begins
   useEffect(() => {
-    if (!isPractice || session.current.id === active.sessionId) return;
-    session.current = { id: active.sessionId, textBefore: text };
+    // What is said into another program is none of this field's.
+    if (!seenId || !document.hasFocus()) return;
+    setSession({ id: seenId, textBefore: text });
     setError("");
-  }, [isPractice, active?.sessionId]);
+  }, [seenId]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each result is taken once
   useEffect(() => {
-    if (!terminal || terminal.sessionId !== session.current.id) return;
-    const { textBefore } = session.current;
-    session.current = { id: "", textBefore: "" };
+    if (!terminal || terminal.sessionId !== session.id) return;
+    setSession(NO_SESSION);
     if (terminal.status === "error") return setError(terminal.errorMessage || FAILED_MESSAGE);
     if (terminal.status !== "success") return;
     const output = terminal.outputText.trim();
     if (!output) return setError(EMPTY_MESSAGE);
     walkthrough.practise(feature, { text: output, hasResult: true });
-    if (output !== textBefore) walkthrough.markDone(feature);
+    if (output !== session.textBefore) walkthrough.markDone(feature);
   }, [terminal]);
 
   const setText = (typed: string) => walkthrough.practise(feature, { text: typed });
-  return { text, setText, error, hasResult, isListening: isPractice && isRecording };
+  const isListening = isRecording && seenId !== "" && seenId === session.id;
+  return { text, setText, error, hasResult, isListening };
 }

@@ -7,16 +7,22 @@ import { useSignedInOnboardingStore } from "./signed-in-onboarding-store.ts";
 
 type PracticeSelection = Parameters<EngineCommands["setOnboardingPractice"]>;
 
+const NO_PRACTICE: PracticeSelection = [null, null];
+
 function getOnboardingPracticeSelection(): PracticeSelection {
   const { isOpen, practiceFeature, practiceStartPlan } = useSignedInOnboardingStore.getState();
-  return isOpen && practiceFeature ? [practiceFeature, practiceStartPlan] : [null, null];
+  return isOpen && practiceFeature ? [practiceFeature, practiceStartPlan] : NO_PRACTICE;
 }
 
-/** Keeps the engine told which practice step is shown; one that reloaded is told again. */
+/**
+ * Keeps the engine told which practice step is shown; one that reloaded is told again. Whoever speaks
+ * into another program practises nothing, though the walkthrough waits behind it.
+ */
 export function syncOnboardingPracticeToEngine(): () => void {
   let sent = "";
+  let hasKeyboard = document.hasFocus();
   const sendNews = async () => {
-    const selection = getOnboardingPracticeSelection();
+    const selection = hasKeyboard ? getOnboardingPracticeSelection() : NO_PRACTICE;
     const text = JSON.stringify(selection);
     if (text === sent) return;
     sent = text;
@@ -27,6 +33,11 @@ export function syncOnboardingPracticeToEngine(): () => void {
       if (sent === text) sent = "";
     }
   };
+  const followKeyboard = ({ type }: Event) => {
+    hasKeyboard = type === "focus";
+    sendNews();
+  };
+  for (const type of ["focus", "blur"]) addEventListener(type, followKeyboard);
   const stops = [
     subscribeEngineState(({ reset }) => {
       if (reset) sent = "";
@@ -36,6 +47,7 @@ export function syncOnboardingPracticeToEngine(): () => void {
   ];
   sendNews();
   return () => {
+    for (const type of ["focus", "blur"]) removeEventListener(type, followKeyboard);
     for (const stop of stops) stop();
   };
 }

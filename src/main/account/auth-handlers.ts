@@ -4,33 +4,25 @@ import type { IpcRegistry } from "../ipc/registry.ts";
 import { denyFeature, getAuthState } from "./cloud-auth.ts";
 
 export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
-  /** Every change of the account may change which voice features can start. */
-  const published = <Answer>(answer: Answer): Answer => {
-    ctx.publishVoiceCapability?.();
-    return answer;
-  };
-
   registry.handle("auth-get-state", () => getAuthState(ctx));
 
   registry.handle("auth-sign-in", () =>
     answerOrDeny(async () => {
       if (!ctx.signIn) return denyFeature("Desktop sign-in is not configured.");
       const authState = await ctx.signIn();
-      return published({ success: true, authState, config: ctx.getConfig() });
+      return { success: true, authState, config: ctx.getConfig() };
     }),
   );
 
   registry.handle("auth-refresh", () =>
     answerOrDeny(async () => {
       const authState = await ctx.refreshAuth();
-      return published({ success: true, authState, config: ctx.getConfig() });
+      return { success: true, authState, config: ctx.getConfig() };
     }),
   );
 
   registry.handle("account-get", () =>
-    answerOrDeny(async () =>
-      published({ success: true, authState: await ctx.syncAccountProfile() }),
-    ),
+    answerOrDeny(async () => ({ success: true, authState: await ctx.syncAccountProfile() })),
   );
 
   registry.handle("account-stats-get", () =>
@@ -51,7 +43,7 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   registry.handle("auth-sign-out", () =>
     answerOrDeny(async () => {
       if (!ctx.signOut) return denyFeature("Desktop sign-out is not configured.");
-      return published({ success: true, authState: await ctx.signOut() });
+      return { success: true, authState: await ctx.signOut() };
     }),
   );
 }

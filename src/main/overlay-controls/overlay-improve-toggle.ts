@@ -5,6 +5,7 @@ import {
   getImproveWritingPreferencesFromConfig,
 } from "../../shared/settings/improve-writing.ts";
 import { simplemerge } from "../../shared/settings/simplemerge.ts";
+import { hasEntitlement } from "../account/cloud-auth.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
 import { getLocalCleanupModelStatus } from "../models/cleanup-model.ts";
@@ -24,7 +25,8 @@ export function setOverlayImproveEnabled(value: boolean): void {
 }
 
 function getOverlayImproveCapability(ctx: IpcHandlerContext): OverlayImproveCapability {
-  if (ctx.getConfig().routing.transcription.mode !== "local") {
+  const isLocal = ctx.getConfig().routing.transcription.mode === "local";
+  if (!isLocal && hasEntitlement(ctx, "cloudAccess")) {
     return { available: true, engine: "cloud", reason: "" };
   }
   const available = getLocalCleanupModelStatus().downloaded;

@@ -156,7 +156,11 @@ function bootstrap(): void {
   const authManager = createAuthManager({
     runtimePolicy,
     showMainWindow,
-    onAuthStateChanged: (authState) => accountPreferences.handleAuthStateChanged(authState),
+    onAuthStateChanged: (authState) => {
+      accountPreferences.handleAuthStateChanged(authState);
+      // Which voice features can start depends on the account.
+      context.publishVoiceCapability?.();
+    },
   });
   const accountPreferences = createAccountPreferences({
     liveSettings,
