@@ -73,6 +73,8 @@ export type IpcHandlerContext = {
    */
   ensureSharedPreferencesPulled?: () => Promise<void>;
   scheduleLocalModelWarmup?: (request: ModelWarmupRequest) => void;
+  /** Whether the local model rewrites what is dictated now. */
+  isRewrittenHere?: () => boolean;
 
   publishVoiceCapability?: () => void;
   cloudExecutionGateway?: {

@@ -59,6 +59,30 @@ it("gives the memory back after ten minutes, but not while a text waits for the 
   expect(script.helper.proc).toBeNull();
 });
 
+it("loads the model while somebody speaks, and lets go of it though nothing came of it", async () => {
+  const loaded = Promise.withResolvers<object>();
+  script.answer = ({ command }) =>
+    command === "cleanup_load" ? (loaded.promise as Promise<never>) : {};
+  const ahead = service.loadAhead();
+  await vi.waitFor(() => expect(script.commands()).toEqual(["cleanup_load"]));
+  const text = service.cleanupText("one");
+  loaded.resolve({});
+  await text;
+  expect(script.commands()).toEqual(["cleanup_load", "cleanup_text"]);
+
+  await ahead;
+  await vi.advanceTimersByTimeAsync(599_000);
+  await service.loadAhead();
+  await vi.advanceTimersByTimeAsync(599_000);
+  expect(script.helper.proc).not.toBeNull();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(script.helper.proc).toBeNull();
+
+  Object.assign(model, { outcome: "repair-needed" });
+  await service.loadAhead();
+  await expect(service.cleanupText("one")).rejects.toThrow("failed verification");
+});
+
 it("refuses a model that is missing, damaged or about to change", async () => {
   model.downloaded = false;
   await expect(service.cleanupText("one")).rejects.toThrow("is not downloaded");

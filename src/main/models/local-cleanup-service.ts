@@ -36,16 +36,15 @@ export class LocalCleanupService {
     });
   }
 
-  async cleanupText(text: string): Promise<LocalCleanupResult> {
-    this.#refuseDuringModelChange();
-    this.#pendingCount += 1;
-    const cleanup = this.#lastInQueue.then(() => this.#cleanNow(text));
-    this.#lastInQueue = cleanup.catch(() => {});
-    try {
-      return await cleanup;
-    } finally {
-      this.#pendingCount -= 1;
-    }
+  cleanupText(text: string): Promise<LocalCleanupResult> {
+    return this.#inTurn(() => this.#cleanNow(text));
+  }
+
+  /** For a text that is still being spoken. What goes wrong is told when it is to be tidied. */
+  async loadAhead(): Promise<void> {
+    await this.#inTurn(() => this.#ensureLoaded()).catch(() => {});
+    // Nothing may come of the recording.
+    this.#scheduleIdleStop();
   }
 
   /** Runs `mutation` while the helper holds none of the model's files. */
@@ -67,6 +66,18 @@ export class LocalCleanupService {
   shutdown(): void {
     clearTimeout(this.#idleTimer);
     this.#helper.stop();
+  }
+
+  async #inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+    this.#refuseDuringModelChange();
+    this.#pendingCount += 1;
+    const result = this.#lastInQueue.then(work);
+    this.#lastInQueue = result.catch(() => {});
+    try {
+      return await result;
+    } finally {
+      this.#pendingCount -= 1;
+    }
   }
 
   async #cleanNow(text: string): Promise<LocalCleanupResult> {

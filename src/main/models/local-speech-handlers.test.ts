@@ -4,6 +4,7 @@ import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
 import { reportPageGone, reportPageReady } from "../surfaces/page-presence.ts";
+import { getLocalCleanupService } from "./local-cleanup-service.ts";
 import { LocalRealtimeAsrService } from "./local-realtime-asr-service.ts";
 import { localRealtimeWarmupCoordinator } from "./local-realtime-warmup.ts";
 import { register as registerSpeech } from "./local-speech-handlers.ts";
@@ -25,15 +26,18 @@ const send = (sessionId: string) =>
   call("local-realtime-asr-audio", { sessionId, sequence: 1, audio: new Uint8Array(32).buffer });
 
 let isAuthenticated: boolean;
+let isRewrittenHere: boolean;
 let script: ReturnType<typeof scriptHelper>;
 
 beforeEach(() => {
   isAuthenticated = true;
+  isRewrittenHere = false;
   script = scriptHelper();
   speech.service = new LocalRealtimeAsrService(script.helper);
   const ctx = {
     getAuthState: () => ({ ...signedOutAuthState(), isAuthenticated }),
     getConfig: () => DEFAULT_CONFIG,
+    isRewrittenHere: () => isRewrittenHere,
   } as IpcHandlerContext;
   const registry = { handle: handlers.set.bind(handlers) } as unknown as IpcRegistry;
   registerSpeech(ctx, registry);
@@ -82,6 +86,16 @@ it("serves a recording to its end when the sign-in ends before it", async () => 
     modelSize: "",
     error,
   });
+});
+
+it("loads the cleanup model while somebody speaks, where it will be needed", async () => {
+  const loadAhead = vi.spyOn(getLocalCleanupService(), "loadAhead").mockResolvedValue();
+  await start("as spoken");
+  expect(loadAhead).not.toHaveBeenCalled();
+  isRewrittenHere = true;
+  await call("local-realtime-asr-cancel", { sessionId: "as spoken" });
+  await start("rewritten");
+  expect(loadAhead).toHaveBeenCalledOnce();
 });
 
 it("asks for the meeting model before a meeting, and starts nothing for an empty text", async () => {

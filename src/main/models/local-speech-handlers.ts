@@ -69,6 +69,8 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
     if (!ctx.getAuthState().isAuthenticated) return denyFeature();
     return answer(async () => {
       await speech.startSession(request.sessionId, chooseModel(request));
+      const isDictation = request.sessionType !== "meeting";
+      if (isDictation && ctx.isRewrittenHere?.()) void getLocalCleanupService().loadAhead();
       return {};
     });
   });

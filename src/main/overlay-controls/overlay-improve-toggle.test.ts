@@ -7,14 +7,19 @@ const model = vi.hoisted(() => ({ downloaded: false }));
 vi.mock("electron", () => import("../surfaces/fake-shell.fixture.ts"));
 vi.mock("../models/cleanup-model.ts", () => ({ getLocalCleanupModelStatus: () => model }));
 
-it("rewrites the first dictation after the local model has come", () => {
-  const config = simplemerge(DEFAULT_CONFIG, { routing: { transcription: { mode: "local" } } });
+it.each([
+  { why: "chose Local", mode: "local" as const, cloudAccess: true },
+  { why: "may not use the cloud", mode: "cloud" as const, cloudAccess: false },
+])("rewrites for whoever $why once the local model is there", ({ mode, cloudAccess }) => {
+  model.downloaded = false;
+  const config = simplemerge(DEFAULT_CONFIG, { routing: { transcription: { mode } } });
+  const authState = { entitlements: { cloudAccess } };
   const channels: Record<string, (sender: null, value?: boolean) => unknown> = {};
   const register = (channel: string, handler: never) => {
     channels[channel] = handler;
   };
   registerImproveToggle(
-    { getConfig: () => config } as never,
+    { getConfig: () => config, getAuthState: () => authState } as never,
     {
       on: register,
       handle: register,

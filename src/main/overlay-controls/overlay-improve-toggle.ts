@@ -26,6 +26,7 @@ export function setOverlayImproveEnabled(value: boolean): void {
 
 function getOverlayImproveCapability(ctx: IpcHandlerContext): OverlayImproveCapability {
   const isLocal = ctx.getConfig().routing.transcription.mode === "local";
+  // Whoever may not use the cloud dictates on this computer, whatever the settings say.
   if (!isLocal && hasEntitlement(ctx, "cloudAccess")) {
     return { available: true, engine: "cloud", reason: "" };
   }
@@ -52,6 +53,10 @@ function changeImproveEnabled(ctx: IpcHandlerContext, value: boolean): void {
 
 export function registerImproveToggle(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   setOverlayImproveEnabled(getEffectiveOverlayImproveWritingEnabled(ctx.getConfig()));
+  ctx.isRewrittenHere = () => {
+    const { available, engine } = getOverlayImproveCapability(ctx);
+    return improveEnabled && available && engine === "local";
+  };
   registry.on("overlay-set-transcription-improve-enabled", (_sender, value) =>
     changeImproveEnabled(ctx, value),
   );

@@ -77,6 +77,24 @@ it("shows where the time went, without the time that the user spoke", () => {
   ]);
 });
 
+it("leaves out what was done before the press, such as a session that was fetched ahead", () => {
+  const { milestones, totalDurationMs } = buildSnapshotFromTrace(
+    run([
+      stage("execution_session_create", -19_000, -18_800),
+      stage("websocket_authenticated", -300, 150),
+      stage("trigger_to_record_start", 0, 100),
+      stage("recording_capture", 200, 5200),
+      stage("output_paste", 5200, 5250),
+    ]),
+  );
+  const started = milestones.find(({ key }) => key === "recording_started");
+  expect(started).toMatchObject({
+    durationText: "150ms",
+    rows: [{ label: "Websocket Authenticated", durationText: "150ms" }],
+  });
+  expect(totalDurationMs).toBe(250);
+});
+
 it("tells the time of the request, of the recording and of the text apart", () => {
   const { milestones } = buildSnapshotFromTrace(
     run([

@@ -67,6 +67,7 @@ export interface TracePanelSnapshot {
   totalDurationMs: number;
 }
 
+const PRESS_STAGE = "trigger_to_record_start";
 const RECORDING_STAGE = "recording_capture";
 const TICK_PERCENTAGES = [0, 25, 50, 75, 100];
 const LEGEND =
@@ -108,7 +109,7 @@ export function buildTraceTimeline(run: {
   detailTimings?: readonly TraceDetail[];
 }): TraceTimeline {
   const { status = "running" } = run;
-  const stages = readStages(run.detailTimings ?? []);
+  const stages = sincePress(readStages(run.detailTimings ?? []));
   const total: Span = {
     startMs: finite(run.startedAtMs) ?? stages[0]?.startMs ?? Date.now(),
     endMs: finite(run.completedAtMs) ?? stages.at(-1)?.endMs ?? Date.now(),
@@ -237,6 +238,15 @@ function readStages(details: readonly TraceDetail[]): Stage[] {
     }))
     .filter(({ name, startMs, endMs }) => name && !Number.isNaN(startMs + endMs))
     .sort((a, b) => a.startMs - b.startMs);
+}
+
+/** A session may have been fetched long before the press: its user waited for none of that. */
+function sincePress(stages: readonly Stage[]): Stage[] {
+  const press = stages.find(({ name }) => name === PRESS_STAGE);
+  if (!press) return [...stages];
+  return stages
+    .filter(({ endMs }) => endMs >= press.startMs)
+    .map((stage) => ({ ...stage, startMs: Math.max(stage.startMs, press.startMs) }));
 }
 
 /** Touching is no overlap. */
