@@ -9,6 +9,7 @@ import {
   markPersonalizationPromptCompleted,
   PERSONALIZATION_SETTINGS_PAGES,
 } from "../onboarding/personalization-prompt.ts";
+import { mainViewStore } from "../state/main-view-store.ts";
 import { showUserFacingErrorToast } from "../state/user-facing-error-toast.ts";
 import { DRAFT_SECTION_OF_PAGE } from "./draft-section-of-page.ts";
 import { settingsDraftController } from "./settings-draft-controller.ts";
@@ -33,6 +34,10 @@ const NOT_SAVED = "Settings weren't saved";
 function tellUnsaved(error: unknown, page: SettingsSectionId, operation: string): void {
   // The refusal may have brought what is to be mended, such as another computer's words.
   const block = findSaveBlock(page);
+  const { activeTab, activeSettingsSection } = mainViewStore.getState();
+  const isShown = activeTab === "settings" && activeSettingsSection === page;
+  // Its page says so where it can be mended; a toast would only cover that.
+  if (block && isShown) return;
   showUserFacingErrorToast(error, operation, "", ({ title, message }) => ({
     title: NOT_SAVED,
     message: block || (title === NOT_SAVED ? message : `${title}. ${message}`),
