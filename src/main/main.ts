@@ -1,6 +1,7 @@
 import "./startup/guarded-output.ts";
 import { app, Menu } from "electron";
 import { logStartup } from "./app/startup-log.ts";
+import { enableComputerSound } from "./native/computer-sound-feature.ts";
 import { restoreSystemAudioBeforeQuit } from "./native/system-audio-ducking.ts";
 import { moveDevelopmentFolders } from "./startup/development-folders.ts";
 import { closeDataFolderToOthers } from "./startup/private-data-folder.ts";
@@ -18,6 +19,7 @@ logStartup("main-module-loaded");
 moveDevelopmentFolders();
 closeDataFolderToOthers();
 initMainSentry();
+enableComputerSound();
 // The shell's own menu would show a bar on Linux, and its Ctrl+W would destroy the conversation in
 // the copilot panel. macOS copies and pastes by it.
 if (process.platform !== "darwin") Menu.setApplicationMenu(null);

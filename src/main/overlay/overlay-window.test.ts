@@ -178,6 +178,21 @@ describe("the overlay window", () => {
     expect(await isClickThroughAt(500, 20)).toBe(false);
   });
 
+  it("lets clicks through again after a change that makes the window take them", async () => {
+    const { overlay, shell } = await openOverlay({ idleQuickLineEnabled: true });
+    expect(overlay.ignoresMouse).toBe(true);
+    for (const change of [
+      () => overlay.emit("show"),
+      () => overlay.emit("restore"),
+      () => shell.nativeTheme.emit("updated"),
+    ]) {
+      change();
+      overlay.ignoresMouse = false;
+      await vi.advanceTimersByTimeAsync(100);
+      expect(overlay.ignoresMouse, String(change)).toBe(true);
+    }
+  });
+
   it("brings the mini bar back when its snooze ends, also when the timer is early", async () => {
     const { applyOverlayConfig, shown } = await openOverlay();
     const idleQuickLineSnoozedUntilMs = Date.now() + 60_000;

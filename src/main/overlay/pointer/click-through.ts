@@ -1,4 +1,4 @@
-import type { BrowserWindow, Rectangle } from "electron";
+import { type BrowserWindow, nativeTheme, type Rectangle } from "electron";
 
 /** What a window manager changes about a window that was placed or shown, it has changed by then. */
 const SETTLED_AFTER_MS = 100;
@@ -17,7 +17,10 @@ function tell(window: BrowserWindow, enabled: boolean): void {
   else window.setIgnoreMouseEvents(false);
 }
 
-/** On X11 a window takes clicks again whenever it is placed or shown, and says nothing of it. */
+/**
+ * On X11 a window takes clicks again whenever it is placed or shown, and perhaps when the theme
+ * changes; it says nothing of it.
+ */
 function remind(window: BrowserWindow): void {
   const state = told.get(window);
   if (!state) return;
@@ -40,6 +43,9 @@ export function setClickThrough(window: BrowserWindow, enabled: boolean): boolea
     told.set(window, { enabled });
     window.on("show", () => remind(window));
     window.on("restore", () => remind(window));
+    const afterThemeChange = () => remind(window);
+    nativeTheme.on("updated", afterThemeChange);
+    window.on("closed", () => nativeTheme.off("updated", afterThemeChange));
   }
   tell(window, enabled);
   return true;
