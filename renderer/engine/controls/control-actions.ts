@@ -14,6 +14,7 @@ import {
   openCopilotChatPanelForHotkeyStart,
   shouldOpenCopilotChatPanelOnHotkeyStart,
 } from "../copilot/copilot-start.ts";
+import { discardCanceledRequest } from "../history/save-request.ts";
 import {
   publishOverlayState,
   startOverlayAppBadgeCapture,
@@ -192,6 +193,7 @@ export function createTranscriptionControlActions({
     const isAlreadyStopping = recording.pendingStopRequestedAtMs !== null;
     if (isAlreadyStopping && intent !== "cancel") return true;
     recordingLifecycle.setStopIntent(intent);
+    if (intent === "cancel") discardCanceledRequest(recording);
     if (isAlreadyStopping) {
       recordingLifecycle.abort();
       showStopping(intent);

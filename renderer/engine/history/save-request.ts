@@ -4,7 +4,9 @@ import {
   buildHistoryEntryPayload,
   type HistoryEntryInput,
 } from "../../../src/shared/history/history-entry-payload.ts";
-import { state } from "../state/runtime-state.ts";
+import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+import { onRecordingEnd, state } from "../state/runtime-state.ts";
+import type { VoiceRecording } from "../state/voice-recording.ts";
 import { persistHistoryEntryInBackground, persistWaitingHistoryEntries } from "./persist-entry.ts";
 
 /** What a recorder knows of a finished request. */
@@ -18,6 +20,25 @@ interface FinishedRequest extends HistoryEntryInput {
 
 /** Their sound is still being read. */
 const beginning = new Set<Promise<void>>();
+/** Their entry is on its way, though the recording hasn't come to its end. */
+const kept = new Set<unknown>();
+
+function discardRequest({ requestId }: VoiceRecording): void {
+  if (requestId) bridge().discardRequest?.(requestId);
+}
+
+/** At once: Tovrin may be killed before the recording has come to its end. */
+export function discardCanceledRequest(recording: VoiceRecording): void {
+  // Whoever was interrupted wants it kept.
+  if (!recording.interruption) discardRequest(recording);
+}
+
+onRecordingEnd((recording) => {
+  // Some are saved right after their end.
+  queueMicrotask(() => {
+    if (!kept.delete(recording.requestId)) discardRequest(recording);
+  });
+});
 
 function save(request: FinishedRequest): void {
   const privacy = state.config?.app?.privacy;
@@ -40,6 +61,7 @@ export function persistVoiceSessionHistoryEntryInBackground(
   request: Omit<FinishedRequest, "audio">,
   audio: Promise<BinaryAttachment | null>,
 ): void {
+  kept.add(request.requestId);
   const start = audio
     .then((sound) => save({ ...request, audio: sound }))
     .catch((failure) => console.warn("Failed to build a history entry.", errorMessage(failure)))

@@ -1,3 +1,5 @@
+import path from "node:path";
+import { app } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type {
   ActivityRequest,
@@ -26,10 +28,8 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   historyChanged.subscribe((kind) => sendToSurface("main", "history-changed", kind));
 
   const drafts = keepSpokenWords(ctx);
-  registry.on("recording-sound", (_sender, sound) => {
-    if (ctx.getConfig().app.privacy.persistAudio === false) return;
-    ctx.getHistoryStore()?.addRecordingSound(sound);
-  });
+  registry.on("recording-sound", (_sender, sound) => drafts.hear(sound));
+  registry.on("request-discarded", (_sender, requestId) => drafts.discard(requestId));
 
   registry.handle("history-save-entry", (_sender, entry) =>
     answer<HistorySaveResult>(
@@ -96,7 +96,10 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
 }
 
 function keepSpokenWords(ctx: IpcHandlerContext) {
-  const drafts = createRequestDrafts(ctx);
+  const drafts = createRequestDrafts(
+    ctx,
+    path.join(app.getPath("userData"), "unfinished-requests"),
+  );
   // After the start, which need not wait, and has no window yet that could tell it.
   setImmediate(() => {
     if (!drafts.turnIntoEntries()) return;

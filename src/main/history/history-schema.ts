@@ -23,10 +23,6 @@ CREATE TABLE IF NOT EXISTS request_runs (
   audio_blob BLOB,
   screenshot_blob BLOB
 );
-CREATE TABLE IF NOT EXISTS request_drafts (
-  request_id TEXT PRIMARY KEY,
-  entry_json TEXT NOT NULL
-);
 CREATE TABLE IF NOT EXISTS meeting_runs (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
   request_id TEXT NOT NULL UNIQUE,
@@ -83,7 +79,8 @@ CREATE INDEX IF NOT EXISTS idx_meeting_draft_changes_request_id
 export function ensureSchema(database: DatabaseSync): void {
   database.exec(`BEGIN; ${SCHEMA}`);
   addAudioDuration(database);
-  database.exec(`${INDEXES} DROP TABLE IF EXISTS voice_telemetry_outbox; COMMIT;`);
+  database.exec(`${INDEXES} DROP TABLE IF EXISTS voice_telemetry_outbox;
+    DROP TABLE IF EXISTS request_drafts; COMMIT;`);
 }
 
 /** Those that are missing. */

@@ -4,9 +4,9 @@ import {
   type StatementResultingChanges,
   type StatementSync,
 } from "node:sqlite";
-import {
-  buildHistoryEntryPayload,
-  type HistoryEntryPayload,
+import type {
+  BinaryAttachment,
+  HistoryEntryPayload,
 } from "../../shared/history/history-entry-payload.ts";
 import type {
   ActivityKind,
@@ -23,8 +23,7 @@ import type {
   MeetingFinalizePayload,
   MeetingListItem,
 } from "../../shared/history/history-records.ts";
-import type { RecordingSound } from "../../shared/history/recording-sound.ts";
-import { historyChanged, requestsCleared } from "./history-changed.ts";
+import { historyChanged, requestErased } from "./history-changed.ts";
 import { HistoryEraser } from "./history-eraser.ts";
 import {
   buildFinalizedMeetingRow,
@@ -41,7 +40,6 @@ import {
 } from "./history-rows.ts";
 import { ensureSchema } from "./history-schema.ts";
 import { inTransaction } from "./in-transaction.ts";
-import { createRecordingSounds } from "./recording-sounds.ts";
 import { deleteHistorySetAside, isUnreadable, setHistoryAside } from "./unreadable-history.ts";
 
 // Recordings are stored, and wiped, in large pieces, and a deletion gives its room back to the disk.
@@ -135,9 +133,6 @@ const ACTIVITY_PAGE_SIZE = 200;
 /** Every finished request, saved meeting and meeting draft of this computer, in one SQLite file. */
 export class HistoryStore {
   readonly #path: string;
-  readonly #sounds: ReturnType<typeof createRecordingSounds>;
-  /** Drafts whose page has ended, until they are entries. */
-  readonly #orphans = new Set<string | null>();
   readonly #onStartedAnew: () => void;
   readonly #statements = new Map<string, StatementSync>();
   #open: { database: DatabaseSync; eraser: HistoryEraser } | null = null;
@@ -145,7 +140,6 @@ export class HistoryStore {
   /** `onStartedAnew` is told when what was kept until now can't be read any more. */
   constructor(path: string, onStartedAnew = () => {}) {
     this.#path = path;
-    this.#sounds = createRecordingSounds(`${path}-sounds`);
     this.#onStartedAnew = onStartedAnew;
   }
 
@@ -203,59 +197,18 @@ export class HistoryStore {
     return this.#insert("requests", buildRequestEntryRow(entry));
   }
 
-  /** What is to become an entry, should Tovrin end before a better one is saved. */
-  saveRequestDraft(entry: HistoryEntryPayload): void {
-    const row = { request_id: entry.requestId, entry_json: JSON.stringify(entry) };
-    this.#save(() => this.#change(upsertSql("request_drafts", row, ["entry_json"]), row));
+  findRequest(requestId: string): { hasAudio: boolean } | null {
+    const sql = "SELECT audio_size_bytes > 0 AS hasAudio FROM request_runs WHERE request_id = ?";
+    const row = this.#get<{ hasAudio: number | null }>(sql, requestId);
+    return row && { hasAudio: row.hasAudio === 1 };
   }
 
-  /** The next piece of the sound that its entry is to have. */
-  addRecordingSound(sound: RecordingSound): void {
-    this.#sounds.add(sound);
-  }
-
-  discardRequestDraft(requestId: string): void {
-    this.#sounds.discard(requestId);
-    this.#change("DELETE FROM request_drafts WHERE request_id = ?", requestId);
-    this.#orphans.delete(requestId);
-  }
-
-  /** Once everything that was said is saved: what is left was thrown away while it was written. */
-  discardUnfinishedRequests(): void {
-    const sql = `DELETE FROM request_drafts WHERE entry_json ->> 'errorMessage' = ?
-      AND request_id NOT IN (SELECT value FROM json_each(?)) RETURNING request_id AS requestId`;
-    const orphans = JSON.stringify([...this.#orphans]);
-    const discarded = this.#all<{ requestId: string }>(sql, UNFINISHED_MESSAGE, orphans);
-    for (const { requestId } of discarded) this.#sounds.discard(requestId);
-  }
-
-  /** What was begun, and that nobody finishes any more: it waits to be adopted, also over a quit. */
-  takeOrphanedDrafts(): HistoryEntryPayload[] {
-    const sql = "SELECT entry_json AS entryJson FROM request_drafts ORDER BY rowid";
-    const begun = this.#all<{ entryJson: string }>(sql).map(
-      ({ entryJson }) => JSON.parse(entryJson) as HistoryEntryPayload,
-    );
-    // The database could not be written to while these were spoken.
-    const soundsOnly = this.#sounds
-      .findRequests()
-      .filter((id) => begun.every(({ requestId }) => requestId !== id))
-      .map((requestId) =>
-        buildHistoryEntryPayload({ requestId, errorMessage: UNFINISHED_MESSAGE }),
-      );
-    for (const { requestId } of begun) this.#orphans.add(requestId);
-    return [...begun, ...soundsOnly];
-  }
-
-  /** Makes an entry of a draft that holds words or sound; answers whether it did. */
-  adoptRequestDraft(draft: HistoryEntryPayload): boolean {
-    const requestId = draft.requestId ?? "";
-    // Tovrin may have ended right after the entry was saved.
-    const isSaved = this.#get("SELECT id FROM request_runs WHERE request_id = ?", requestId);
-    const sound = isSaved ? null : this.#sounds.read(requestId);
-    const isEntry = !isSaved && Boolean(sound || draft.finalText || draft.originalText);
-    if (isEntry) this.insertEntry({ ...draft, ...sound });
-    this.discardRequestDraft(requestId);
-    return isEntry;
+  /** For an entry that was saved before its sound was ready. */
+  addAudio(requestId: string, { mimeType, bytes }: BinaryAttachment): void {
+    const sql = `UPDATE request_runs SET audio_mime_type = :mimeType, audio_blob = :bytes,
+      audio_size_bytes = :size WHERE request_id = :requestId`;
+    this.#writeAndForget(sql, { requestId, mimeType, bytes, size: bytes.length });
+    historyChanged.emit("requests");
   }
 
   listEntries(params: HistoryListParams = {}): HistoryPage<HistoryListItem> {
@@ -286,14 +239,16 @@ export class HistoryStore {
   }
 
   deleteEntryById(id: unknown): number {
-    return this.#deleteById("request_runs", id);
+    const sql = "SELECT request_id AS requestId FROM request_runs WHERE id = ?";
+    const request = this.#getById<{ requestId: string }>(sql, id);
+    const deleted = this.#deleteById("request_runs", id);
+    if (request && deleted > 0) requestErased.emit(request.requestId);
+    return deleted;
   }
 
   clearAllEntries(): number {
     const total = this.#clear("request_runs");
-    this.#requireOpen().database.exec("DELETE FROM request_drafts");
-    this.#sounds.discardAll();
-    requestsCleared.emit();
+    requestErased.emit(null);
     deleteHistorySetAside(this.#path);
     return total;
   }

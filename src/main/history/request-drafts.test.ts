@@ -1,55 +1,68 @@
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { buildHistoryEntryPayload } from "../../shared/history/history-entry-payload.ts";
-import type { OverlayPhase } from "../../shared/overlay/overlay-session.ts";
+import type { AppConfig } from "../../shared/settings/app-config.ts";
+import { refuseSoundUnlessSaved } from "./history-changed.ts";
 import { HistoryStore } from "./history-store.ts";
 import { createRequestDrafts } from "./request-drafts.ts";
 
+const BYTES_PER_MS = 32;
+
+let folder: string;
 let store: HistoryStore;
+let persistAudio: boolean;
 let drafts: ReturnType<typeof createRequestDrafts>;
 
+const getConfig = () => ({ app: { privacy: { persistAudio } } }) as AppConfig;
 /** As the next start finds it. */
-const startAgain = () => createRequestDrafts({ getHistoryStore: () => store });
+const startAgain = () =>
+  createRequestDrafts(
+    { getConfig, getHistoryStore: () => store, getHistoryStoreError: () => null },
+    folder,
+  );
 
 beforeEach(() => {
   vi.useFakeTimers();
+  folder = path.join(mkdtempSync(path.join(tmpdir(), "tovrin-drafts-")), "unfinished");
+  persistAudio = true;
   store = new HistoryStore(":memory:");
   store.init();
   drafts = startAgain();
 });
 afterEach(() => {
+  vi.restoreAllMocks();
   vi.useRealTimers();
   store.close();
+  rmSync(path.dirname(folder), { recursive: true });
 });
 
-const show = (id: string, liveTranscriptPreview: string, phase: OverlayPhase = "recording") =>
-  drafts.follow({
-    phase,
-    overlay: { request: { id, task: "dictation", startedAtMs: 0 }, liveTranscriptPreview },
-  });
-/** Sounds are files beside the database. */
-function moveToDisk(): string {
-  const folder = mkdtempSync(path.join(tmpdir(), "tovrin-drafts-"));
-  store.close();
-  store = new HistoryStore(path.join(folder, "history.sqlite"));
-  store.init();
-  return folder;
+function show(id: string, liveTranscriptPreview: string): void {
+  const request = { id, task: "dictation", startedAtMs: 0 } as const;
+  drafts.follow({ overlay: { request, liveTranscriptPreview } });
 }
-
-const hide = () => drafts.follow({ phase: "idle", overlay: null });
+const hear = (requestId: string, durationMs: number, value = 1) =>
+  drafts.hear({
+    requestId,
+    sampleRate: 16_000,
+    audio: new Uint8Array(durationMs * BYTES_PER_MS).fill(value),
+  });
+const pass = (durationMs: number) => vi.advanceTimersByTime(durationMs);
 const readEntries = () =>
   store.listEntries().items.map((item) => item.finalText || item.originalText);
+const readFiles = () => readdirSync(folder, { encoding: "utf8" });
+const save = (requestId: string, finalText: string, audio: object | null = { bytes: [1] }) => {
+  const entry = buildHistoryEntryPayload({ requestId, finalText, audio });
+  store.insertEntry(entry);
+  drafts.noteSaved(entry);
+};
 
-it("writes the words of a running request once a second, and only new ones", () => {
-  const save = vi.spyOn(store, "saveRequestDraft");
-  for (const words of ["", "one", "one two", "one two three"]) show("a", words);
-  expect(save).not.toHaveBeenCalled();
-  vi.advanceTimersByTime(1000);
+it("keeps the latest words of a running request, and tells once that somebody was cut short", () => {
+  for (const words of ["", "one", "one two"]) show("a", words);
+  pass(1000);
   show("a", "one two three");
-  vi.advanceTimersByTime(5000);
-  expect(save).toHaveBeenCalledOnce();
+  pass(1000);
 
   // The whole program is killed.
   expect(startAgain().turnIntoEntries()).toBe(true);
@@ -67,190 +80,178 @@ it("writes the words of a running request once a second, and only new ones", () 
 });
 
 it("leaves nothing of a request that was saved or thrown away", () => {
-  show("saved", "one");
-  const entry = buildHistoryEntryPayload({ requestId: "saved", finalText: "One." });
-  store.insertEntry(entry);
-  drafts.noteSaved(entry);
-  show("saved", "one again");
-  show("canceled", "two");
-  hide();
-  vi.advanceTimersByTime(10_000);
+  for (const id of ["saved", "canceled"]) {
+    show(id, "one");
+    hear(id, 1000);
+  }
+  pass(1000);
+  save("saved", "One.");
+  drafts.discard("canceled");
+  // Of both there is something still on its way to the disk.
+  pass(10_000);
+  expect(readFiles()).toEqual([]);
   expect(startAgain().turnIntoEntries()).toBe(false);
   expect(readEntries()).toEqual(["One."]);
 });
 
-it("keeps the words of a request that is still being written while the next one is spoken", () => {
-  show("first", "one");
-  show("first", "one", "processing");
-  // The next press, before it has an id of its own.
-  show("first", "one", "starting");
-  show("second", "two");
-  show("third", "three");
-  vi.advanceTimersByTime(60_000);
+it("keeps what is still being written while the next sentences are spoken", () => {
+  for (const id of ["one", "two", "three"]) show(id, id);
+  pass(1000);
   expect(startAgain().turnIntoEntries()).toBe(true);
   expect(readEntries().toSorted()).toEqual(["one", "three", "two"]);
-});
-
-it("forgets what was canceled while it was written once Tovrin quits with all the rest saved", () => {
-  show("canceled", "one");
-  show("canceled", "one", "processing");
-  hide();
-  store.discardUnfinishedRequests();
-  expect(startAgain().turnIntoEntries()).toBe(false);
 });
 
 it("keeps an entry that was refused until it is saved, also over the end of Tovrin", () => {
   const build = (requestId: string, finalText: string) =>
     buildHistoryEntryPayload({ requestId, finalText, audio: { bytes: [1] } });
-  const [later, never] = [build("later", "Later."), build("never", "Never.")];
   show("never", "never");
-  for (const entry of [later, never]) drafts.keepRefused(entry);
-  hide();
-  vi.advanceTimersByTime(10_000);
-  store.insertEntry(later);
-  drafts.noteSaved(later);
-  store.discardUnfinishedRequests();
+  for (const entry of [build("later", "Later."), build("never", "Never.")]) {
+    drafts.keepRefused(entry);
+  }
+  show("never", "never again");
+  pass(10_000);
+  save("later", "Later.");
   // Nobody was cut short.
   expect(startAgain().turnIntoEntries()).toBe(false);
   expect(readEntries().toSorted()).toEqual(["Later.", "Never."]);
 });
 
 it("keeps the sound of whoever was not understood yet, and no slip of the key", () => {
-  const folder = moveToDisk();
-  const hear = (requestId: string, durationMs: number) => {
-    show(requestId, "");
-    const audio = new Uint8Array(durationMs * 32).fill(1);
-    for (const half of [audio.slice(0, 1601), audio.slice(1601)]) {
-      store.addRecordingSound({ requestId, sampleRate: 16_000, audio: half });
-    }
-    vi.advanceTimersByTime(300);
-  };
+  show("slip", "");
   hear("slip", 100);
-  hear("saved", 2000);
-  drafts.noteSaved(buildHistoryEntryPayload({ requestId: "saved" }));
-  hear("spoken", 2000);
-  // The database was locked by another program.
-  store.addRecordingSound({
-    requestId: "locked",
-    sampleRate: 24_000,
-    audio: new Uint8Array(48_000),
-  });
+  show("spoken", "");
+  hear("spoken", 50.03125);
+  hear("spoken", 1950);
+  pass(300);
+  // Killed before its words were written.
+  hear("late", 1000);
 
   expect(startAgain().turnIntoEntries()).toBe(true);
   const { items } = store.listEntries();
-  expect(items).toMatchObject([
-    { requestId: "locked", status: "error", audioDurationMs: 1000 },
-    { requestId: "spoken", status: "error", audioDurationMs: 2000 },
-  ]);
-  expect(store.getEntryById(items[1]?.id)?.audioBytes).toHaveLength(64_044);
-  const files = readdirSync(folder, { recursive: true, encoding: "utf8" });
-  expect(files.filter((name) => name.endsWith(".pcm"))).toEqual([]);
-  rmSync(folder, { recursive: true });
+  const heard = items.map(({ requestId, audioDurationMs }) => [requestId, audioDurationMs]);
+  expect(Object.fromEntries(heard)).toEqual({ spoken: 2000, late: 1000 });
+  const spoken = items.find(({ requestId }) => requestId === "spoken");
+  expect(store.getEntryById(spoken?.id)?.audioBytes).toHaveLength(44 + 2000 * BYTES_PER_MS);
+  expect(readFiles()).toEqual([]);
 });
 
-it("holds words and sound that the disk does not take until there is room", () => {
-  const folder = moveToDisk();
-  const hearSecond = (value: number) =>
-    store.addRecordingSound({
-      requestId: "spoken",
-      sampleRate: 16_000,
-      audio: new Uint8Array(32_000).fill(value),
-    });
+describe("once no sound is to be saved", () => {
+  it("removes at once what was recorded, and takes no more", () => {
+    show("spoken", "one");
+    hear("spoken", 1000);
+    pass(1000);
+    persistAudio = false;
+    refuseSoundUnlessSaved(getConfig());
+    hear("spoken", 1000);
+    expect(readFiles()).toEqual(["spoken.json"]);
+  });
+
+  it("rescues words without what an earlier run has recorded", () => {
+    show("spoken", "one");
+    hear("spoken", 1000);
+    pass(1000);
+    persistAudio = false;
+    startAgain().turnIntoEntries();
+    expect(store.listEntries().items).toMatchObject([{ originalText: "one", hasAudio: false }]);
+    expect(readFiles()).toEqual([]);
+  });
+});
+
+describe("a sound that is too long to wait for", () => {
+  const HOUR_MS = 3_600_000;
+  const speakLong = (requestId: string, durationMs = HOUR_MS / 10) => {
+    show(requestId, "a long night");
+    hear(requestId, 1000);
+    // Without a word more, and without room on the disk.
+    truncateSync(path.join(folder, `${requestId}.16000.pcm`), durationMs * BYTES_PER_MS);
+    pass(1000);
+  };
+  beforeEach(() => {
+    vi.stubEnv("FFMPEG_PATH", "/bin/false");
+    vi.spyOn(console, "warn").mockReturnValue();
+  });
+  afterEach(() => void vi.unstubAllEnvs());
+
+  it("follows the words of a rescued request, as far as an entry can hold it", async () => {
+    speakLong("forgotten", 9 * HOUR_MS);
+    show("next", "next");
+    pass(1000);
+    vi.useRealTimers();
+    const beforeBytes = process.memoryUsage.rss();
+    startAgain().turnIntoEntries();
+    expect(readEntries().toSorted()).toEqual(["a long night", "next"]);
+    await vi.waitFor(() => expect(readFiles()).toEqual([]));
+    const [sound] = store.listEntries().items.filter(({ hasAudio }) => hasAudio);
+    expect(sound).toMatchObject({ requestId: "forgotten", audioDurationMs: 9 * HOUR_MS });
+    expect(sound?.audioSizeBytes).toBeGreaterThan(30_000_000);
+    expect(process.memoryUsage.rss() - beforeBytes).toBeLessThan(200_000_000);
+  });
+
+  it("follows an entry whose engine could not send it, also after a new start", async () => {
+    speakLong("long");
+    save("long", "A long night.", null);
+    expect(readFiles()).toEqual(["long.16000.pcm"]);
+    vi.useRealTimers();
+    expect(startAgain().turnIntoEntries()).toBe(false);
+    await vi.waitFor(() => expect(readFiles()).toEqual([]));
+    expect(store.listEntries().items).toMatchObject([{ status: "success", hasAudio: true }]);
+  });
+
+  it("goes with an entry that is deleted meanwhile", () => {
+    speakLong("long");
+    save("long", "A long night.", null);
+    store.deleteEntryById(1);
+    expect(readFiles()).toEqual([]);
+  });
+});
+
+describe("on a disk that is full", () => {
   const isFull = () => {
     throw new Error("No space left on device");
   };
-  const refusals = [
-    vi.spyOn(store, "saveRequestDraft").mockImplementation(isFull),
-    vi.spyOn(store, "insertEntry").mockImplementation(isFull),
-  ];
-  const inTheWay = path.join(folder, "history.sqlite-sounds");
-  writeFileSync(inTheWay, "");
-  show("spoken", "one two");
-  hearSecond(1);
-  drafts.keepRefused(buildHistoryEntryPayload({ requestId: "before", finalText: "Before." }));
-  // The page that was spoken to is killed.
-  expect(drafts.turnIntoEntries()).toBe(false);
-  hide();
-
-  rmSync(inTheWay);
-  hearSecond(2);
-  for (const refusal of refusals) refusal.mockRestore();
-  vi.advanceTimersByTime(2000);
-  expect(readEntries().toSorted()).toEqual(["Before.", "one two"]);
-  const spoken = store.listEntries().items.find(({ requestId }) => requestId === "spoken");
-  const sound = store.getEntryById(spoken?.id)?.audioBytes;
-  expect([sound?.length, sound?.[44], sound?.at(-1)]).toEqual([64_044, 1, 2]);
-  rmSync(folder, { recursive: true });
-});
-
-describe("when the page that was spoken to is killed on a disk that has just become full", () => {
   beforeEach(() => {
-    show("refused", "one");
-    show("spoken", "two");
-    vi.advanceTimersByTime(1000);
-    for (const name of ["saveRequestDraft", "insertEntry"] as const) {
-      vi.spyOn(store, name).mockImplementation(() => {
-        throw new Error("No space left on device");
-      });
-    }
-    drafts.keepRefused(buildHistoryEntryPayload({ requestId: "refused", finalText: "One." }));
-    show("spoken", "two three");
-    // Once for the pill, and once for the history.
+    vi.spyOn(console, "warn").mockReturnValue();
+    vi.spyOn(store, "insertEntry").mockImplementation(isFull);
+  });
+
+  it("holds words and sound until there is room", () => {
+    // Something is in the way of the folder itself.
+    writeFileSync(folder, "");
+    show("spoken", "one two");
+    hear("spoken", 1000);
+    drafts.keepRefused(buildHistoryEntryPayload({ requestId: "before", finalText: "Before." }));
+    // The page that was spoken to is killed.
+    expect(drafts.turnIntoEntries()).toBe(false);
+    rmSync(folder);
+    hear("spoken", 1000, 2);
+    vi.mocked(store.insertEntry).mockRestore();
+    pass(2000);
+    expect(readEntries().toSorted()).toEqual(["Before.", "one two"]);
+    const spoken = store.listEntries().items.find(({ requestId }) => requestId === "spoken");
+    const sound = store.getEntryById(spoken?.id)?.audioBytes;
+    expect([sound?.length, sound?.[44], sound?.at(-1)]).toEqual([64_044, 1, 2]);
+  });
+
+  it("tries again ever more seldom, and brings nothing back that was cleared meanwhile", () => {
+    show("spoken", "one");
     drafts.turnIntoEntries();
-    hide();
-    drafts.turnIntoEntries();
-  });
-
-  it("keeps the latest words, though the disk has older ones", () => {
-    vi.restoreAllMocks();
-    vi.advanceTimersByTime(2000);
-    expect(readEntries().toSorted()).toEqual(["One.", "two three"]);
-  });
-
-  it("tries again ever more seldom, since that takes long", () => {
-    const refusedSave = vi.mocked(store.insertEntry).mockClear();
-    vi.advanceTimersByTime(10 * 60_000);
-    expect(refusedSave.mock.calls.length).toBeLessThan(20);
-    vi.restoreAllMocks();
-    vi.advanceTimersByTime(60_000);
-    expect(readEntries()).toHaveLength(2);
-  });
-
-  it("keeps over a quit what the disk has", () => {
-    store.discardUnfinishedRequests();
-    vi.restoreAllMocks();
-    expect(startAgain().turnIntoEntries()).toBe(true);
-    expect(readEntries().toSorted()).toEqual(["one", "two"]);
-  });
-
-  it("brings nothing back into a history that was cleared meanwhile", () => {
+    pass(10 * 60_000);
+    expect(vi.mocked(store.insertEntry).mock.calls.length).toBeLessThan(20);
     store.clearAllEntries();
-    vi.restoreAllMocks();
-    vi.advanceTimersByTime(2000);
+    vi.mocked(store.insertEntry).mockRestore();
+    pass(60_000);
     expect(readEntries()).toEqual([]);
   });
 });
 
-it("deletes at a quit the sound of what was canceled on a disk that was full then", () => {
-  const folder = moveToDisk();
-  const refusal = vi.spyOn(store, "saveRequestDraft").mockImplementation(() => {
-    throw new Error("No space left on device");
+it("holds up no other request when one can't be rescued", () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  for (const id of ["first", "second"]) show(id, id);
+  const { insertEntry } = store;
+  vi.spyOn(store, "insertEntry").mockImplementation((entry) => {
+    if (entry.requestId === "first") throw new Error("string or blob too big");
+    return insertEntry.call(store, entry);
   });
-  show("canceled", "one");
-  const audio = new Uint8Array(32_000);
-  store.addRecordingSound({ requestId: "canceled", sampleRate: 16_000, audio });
-  show("canceled", "one", "processing");
-  hide();
-  refusal.mockRestore();
-  vi.advanceTimersByTime(4000);
-  store.discardUnfinishedRequests();
-  expect(startAgain().turnIntoEntries()).toBe(false);
-  rmSync(folder, { recursive: true });
-});
-
-it("goes with the history when that is cleared", () => {
-  show("a", "one");
-  vi.advanceTimersByTime(1000);
-  store.clearAllEntries();
-  expect(startAgain().turnIntoEntries()).toBe(false);
+  drafts.turnIntoEntries();
+  expect(readEntries()).toEqual(["second"]);
 });

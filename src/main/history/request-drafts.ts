@@ -3,129 +3,174 @@ import {
   buildHistoryEntryPayload,
   type HistoryEntryPayload,
 } from "../../shared/history/history-entry-payload.ts";
+import type { RecordingSound } from "../../shared/history/recording-sound.ts";
 import type { OverlaySession } from "../../shared/overlay/overlay-session.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
-import { requestsCleared } from "./history-changed.ts";
-import { type HistoryStore, UNFINISHED_MESSAGE } from "./history-store.ts";
+import { createDraftFiles } from "./draft-files.ts";
+import { requestErased, soundRefused } from "./history-changed.ts";
+import { UNFINISHED_MESSAGE } from "./history-store.ts";
+import { compressSound, getDurationMs, isShort, readAsWav } from "./kept-sound.ts";
+import { resolveHistoryStore } from "./resolve-history-store.ts";
 
 const WRITE_EVERY_MS = 1000;
 /** Once the pill is on the screen. */
 const FIRST_WRITE_MS = 200;
-/** How long an entry may take to come once the next request is on the screen, or none. */
-const WRITING_TIMEOUT_MS = 240_000;
-/** Whoever cancels while they speak wants nothing kept, and no entry comes. */
-const CANCELED_TIMEOUT_MS = 5000;
 const TRY_AGAIN_MS = 2000;
-/** A disk may be full all day, and each try reads the whole sound while hotkeys wait. */
+/** A disk may be full all day, and hotkeys wait for each try. */
 const LONGEST_WAIT_MS = 60_000;
 
-/** `work` is told how long to wait the next time: twice as long. */
-const tryLater = (work: (waitMs: number) => unknown, waitMs: number): NodeJS.Timeout =>
-  setTimeout(work, waitMs, Math.min(2 * waitMs, LONGEST_WAIT_MS)).unref();
+/** Where a request stands that isn't in the history as a whole. */
+type Draft =
+  | {
+      /**
+       * "spoken": the engine makes an entry of it, or says that nothing is to be kept.
+       * "refused": the history didn't take the entry. The engine tries again, but may end first.
+       * "orphaned": nobody finishes it any more. It becomes an entry as it stands.
+       */
+      stage: "spoken" | "refused" | "orphaned";
+      entry: HistoryEntryPayload;
+      isWritten: boolean;
+    }
+  /** Its sound follows the words: nobody has to wait until an hour of it is made small. */
+  | { stage: "saved"; compression: AbortController | null }
+  /** Its files are to go, as soon as nobody has them open. */
+  | { stage: "unwanted" };
 
 /**
  * Keeps on the disk what is being said: the page that will make an entry of it may end, and so may
  * all of Tovrin.
  */
-export function createRequestDrafts(ctx: Pick<IpcHandlerContext, "getHistoryStore">) {
-  let draft: HistoryEntryPayload | null = null;
-  let isBeingWritten = false;
+export function createRequestDrafts(
+  ctx: Pick<IpcHandlerContext, "getConfig" | "getHistoryStore" | "getHistoryStoreError">,
+  folder: string,
+) {
+  const files = createDraftFiles(folder);
+  const drafts = new Map<string, Draft>();
   let writeTimer: NodeJS.Timeout | null = null;
-  const saved = new Set<string | null>();
-  const refused = new Set<string | null>();
-  /** Drafts that the disk did not take. */
-  const unwritten = new Map<string | null, HistoryEntryPayload>();
-  /** Drafts that nobody finishes any more, until they are entries. */
-  const orphans = new Map<string | null, HistoryEntryPayload>();
-  let draftsTimer: NodeJS.Timeout | undefined;
-  let adoptionTimer: NodeJS.Timeout | undefined;
+  let retryTimer: NodeJS.Timeout | null = null;
+  let compressions = Promise.resolve();
+  let wasCutShort = false;
 
-  /** What fails now, as on a full disk, may work with the next words. Nobody speaks for a draft. */
-  function ask<Answer>(work: (store: HistoryStore) => Answer): Answer | null {
+  const keepsSound = () => ctx.getConfig().app.privacy.persistAudio !== false;
+
+  /** One step further; fails as long as the disk is full, or another program holds a file. */
+  function move(requestId: string, draft: Draft): void {
+    if (draft.stage === "unwanted") {
+      files.discard(requestId);
+      drafts.delete(requestId);
+    } else if (draft.stage === "orphaned") {
+      adopt(requestId, draft.entry);
+    } else if (draft.stage === "saved") {
+      if (!draft.compression) followWithSound(requestId, draft);
+    } else if (!draft.isWritten) {
+      files.saveWords(requestId, draft.entry);
+      draft.isWritten = true;
+    }
+  }
+
+  function canMove(requestId: string): boolean {
+    const draft = drafts.get(requestId);
     try {
-      const store = ctx.getHistoryStore();
-      return store && work(store);
+      if (draft) move(requestId, draft);
+      return true;
     } catch (error) {
       console.warn("[history] request draft:", errorMessage(error));
-      return null;
+      return false;
     }
   }
 
-  function keep(entry: HistoryEntryPayload): void {
-    unwritten.set(entry.requestId, entry);
-    writeDrafts();
+  /** One that fails holds up no other. */
+  function settle(requestIds: Iterable<string>, waitMs = TRY_AGAIN_MS): void {
+    const isSettled = [...requestIds].map(canMove).every(Boolean);
+    if (isSettled || retryTimer) return;
+    retryTimer = setTimeout(() => {
+      retryTimer = null;
+      settle(drafts.keys(), Math.min(2 * waitMs, LONGEST_WAIT_MS));
+    }, waitMs).unref();
   }
 
-  /** Also those of cancelled requests: a quit finds by them what sound there is to delete. */
-  function writeDrafts(waitMs = TRY_AGAIN_MS): void {
-    clearTimeout(draftsTimer);
-    ask((store) => {
-      for (const [requestId, entry] of unwritten) {
-        store.saveRequestDraft(entry);
-        unwritten.delete(requestId);
+  function discard(requestId: string): void {
+    const draft = drafts.get(requestId);
+    if (draft?.stage === "saved") draft.compression?.abort();
+    drafts.set(requestId, { stage: "unwanted" });
+    settle([requestId]);
+  }
+
+  function adopt(requestId: string, entry: HistoryEntryPayload): void {
+    const store = resolveHistoryStore(ctx);
+    // Tovrin may have ended right after the entry was saved.
+    const saved = store.findRequest(requestId);
+    if (saved) {
+      finish(requestId, saved.hasAudio);
+      return;
+    }
+    const sound = keepsSound() ? files.findSound(requestId) : null;
+    if (!sound && !entry.finalText && !entry.originalText) {
+      discard(requestId);
+      return;
+    }
+    const audio = sound && isShort(sound) ? readAsWav(sound) : null;
+    const audioDurationMs = entry.audioDurationMs ?? (sound && getDurationMs(sound));
+    store.insertEntry({ ...entry, audio, audioDurationMs });
+    wasCutShort ||= entry.errorMessage === UNFINISHED_MESSAGE;
+    finish(requestId, audio !== null);
+  }
+
+  /** Its words are in the history. */
+  function finish(requestId: string, hasAudio: boolean): void {
+    if (hasAudio) {
+      discard(requestId);
+      return;
+    }
+    drafts.set(requestId, { stage: "saved", compression: null });
+    settle([requestId]);
+  }
+
+  function followWithSound(requestId: string, draft: Draft & { stage: "saved" }): void {
+    files.discardWords(requestId);
+    const sound = keepsSound() ? files.findSound(requestId) : null;
+    if (!sound) {
+      discard(requestId);
+      return;
+    }
+    const compression = new AbortController();
+    const { signal } = compression;
+    draft.compression = compression;
+    compressions = compressions.then(async () => {
+      try {
+        signal.throwIfAborted();
+        const audio = await compressSound(sound, signal);
+        signal.throwIfAborted();
+        resolveHistoryStore(ctx).addAudio(requestId, audio);
+        discard(requestId);
+      } catch (error) {
+        // The next start tries again.
+        if (!signal.aborted) console.warn("[history] long sound:", errorMessage(error));
       }
     });
-    if (unwritten.size > 0) draftsTimer = tryLater(writeDrafts, waitMs);
   }
 
-  function write(): void {
-    if (writeTimer) clearTimeout(writeTimer);
-    writeTimer = null;
-    if (draft && !saved.has(draft.requestId) && !refused.has(draft.requestId)) keep(draft);
-  }
-
-  function discard(requestId: string | null): void {
-    if (!requestId || refused.has(requestId) || orphans.has(requestId)) return;
-    unwritten.delete(requestId);
-    ask((store) => store.discardRequestDraft(requestId));
-  }
-
-  function endDraft(): void {
-    const requestId = draft?.requestId;
-    const timeoutMs = isBeingWritten ? WRITING_TIMEOUT_MS : CANCELED_TIMEOUT_MS;
-    write();
-    draft = null;
-    if (!requestId) return;
-    setTimeout(() => {
-      discard(requestId);
-      saved.delete(requestId);
-    }, timeoutMs).unref();
-  }
-
-  function adoptOrphans(waitMs = TRY_AGAIN_MS): boolean {
-    clearTimeout(adoptionTimer);
-    let wasCutShort = false;
-    for (const [requestId, entry] of orphans) {
-      const isEntry = ask((store) => store.adoptRequestDraft(entry));
-      if (isEntry === null) {
-        adoptionTimer = tryLater(adoptOrphans, waitMs);
-        break;
-      }
-      orphans.delete(requestId);
-      wasCutShort ||= isEntry && entry.errorMessage === UNFINISHED_MESSAGE;
+  requestErased.subscribe((requestId) => {
+    const erased = requestId ? [requestId] : [...drafts.keys(), ...files.findRequests()];
+    for (const id of erased) discard(id);
+  });
+  soundRefused.subscribe(() => {
+    for (const requestId of files.findRequests()) {
+      if (drafts.get(requestId)?.stage === "saved") discard(requestId);
+      else files.discardSound(requestId);
     }
-    return wasCutShort;
-  }
-
-  requestsCleared.subscribe(() => {
-    unwritten.clear();
-    orphans.clear();
   });
 
   return {
+    discard,
+
     /** To be told of every state that the engine shows. */
-    follow({ phase, overlay }: Pick<OverlaySession, "phase" | "overlay">): void {
+    follow({ overlay }: Pick<OverlaySession, "overlay">): void {
       const { request, liveTranscriptPreview: words = "" } = overlay ?? {};
-      if (draft && draft.requestId !== request?.id) {
-        // The pill shows the next sentence before it can tell that this one is being written.
-        isBeingWritten ||= Boolean(request);
-        endDraft();
-        isBeingWritten = false;
-      }
-      isBeingWritten ||= phase === "processing";
-      if (!request || (draft && words === draft.originalText)) return;
-      const delayMs = draft ? WRITE_EVERY_MS : FIRST_WRITE_MS;
-      draft = buildHistoryEntryPayload({
+      if (!request) return;
+      const known = drafts.get(request.id);
+      if (known && (known.stage !== "spoken" || known.entry.originalText === words)) return;
+      const entry = buildHistoryEntryPayload({
         requestId: request.id,
         mode: request.task === "copilotChat" ? "copilot-chat" : request.task,
         startedAt: new Date(request.startedAtMs),
@@ -134,32 +179,47 @@ export function createRequestDrafts(ctx: Pick<IpcHandlerContext, "getHistoryStor
         finalText: words,
         errorMessage: UNFINISHED_MESSAGE,
       });
-      writeTimer ??= setTimeout(write, delayMs).unref();
+      drafts.set(request.id, { stage: "spoken", entry, isWritten: false });
+      if (writeTimer) return;
+      const delayMs = known ? WRITE_EVERY_MS : FIRST_WRITE_MS;
+      writeTimer = setTimeout(() => {
+        writeTimer = null;
+        const spoken = [...drafts].filter(([, { stage }]) => stage === "spoken");
+        settle(spoken.map(([requestId]) => requestId));
+      }, delayMs).unref();
     },
 
-    noteSaved({ requestId }: HistoryEntryPayload): void {
-      saved.add(requestId);
-      refused.delete(requestId);
-      discard(requestId);
+    hear(sound: RecordingSound): void {
+      if (keepsSound()) files.addSound(sound);
     },
 
-    /** The engine holds it, too, and tries again. But the engine may end first. */
+    noteSaved({ requestId, audio }: HistoryEntryPayload): void {
+      if (requestId) finish(requestId, audio !== null);
+    },
+
     keepRefused(entry: HistoryEntryPayload): void {
-      refused.add(entry.requestId);
-      keep({ ...entry, audio: null, screenshot: null });
+      const { requestId } = entry;
+      if (!requestId) return;
+      const words = { ...entry, audio: null, screenshot: null };
+      drafts.set(requestId, { stage: "refused", entry: words, isWritten: false });
+      settle([requestId]);
     },
 
     /** Once nobody is left who could finish them. Answers whether somebody was cut short. */
     turnIntoEntries(): boolean {
-      write();
-      draft = null;
-      for (const entry of ask((store) => store.takeOrphanedDrafts()) ?? []) {
-        // The disk may have refused later words, and this be asked twice for one page.
-        if (!orphans.has(entry.requestId)) orphans.set(entry.requestId, entry);
+      wasCutShort = false;
+      for (const requestId of new Set([...drafts.keys(), ...files.findRequests()])) {
+        const draft = drafts.get(requestId);
+        if (draft && !("entry" in draft)) continue;
+        const entry =
+          draft?.entry ??
+          files.readWords(requestId) ??
+          // Tovrin ended before any were understood.
+          buildHistoryEntryPayload({ requestId, errorMessage: UNFINISHED_MESSAGE });
+        drafts.set(requestId, { stage: "orphaned", entry, isWritten: true });
       }
-      for (const [requestId, entry] of unwritten) orphans.set(requestId, entry);
-      unwritten.clear();
-      return adoptOrphans();
+      settle(drafts.keys());
+      return wasCutShort;
     },
   };
 }

@@ -2,6 +2,7 @@ import type { AppConfig } from "../../shared/settings/app-config.ts";
 import { getEffectiveOverlayImproveWritingEnabled } from "../../shared/settings/improve-writing.ts";
 import type { IpcHandlerContext, SettingsRedo } from "../app/handler-context.ts";
 import { applyNativeTheme } from "../app/theme.ts";
+import { refuseSoundUnlessSaved } from "../history/history-changed.ts";
 import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import { applyOverlayConfig } from "../overlay/overlay-settings.ts";
 import {
@@ -29,6 +30,7 @@ const CONSEQUENCES: Readonly<Record<string, Consequence>> = {
     reads: ({ app }) => [app.overlay, app.baseAssistantHotkey],
     redo: ({ app }) => applyOverlayConfig(app.overlay, app.baseAssistantHotkey),
   },
+  savedSound: { reads: ({ app }) => app.privacy.persistAudio, redo: refuseSoundUnlessSaved },
   loginItem: { reads: ({ app }) => app.startup, redo: applyWindowsStartupSettings },
   rewrite: {
     reads: ({ modes }) => modes.transcription.improveWriting,

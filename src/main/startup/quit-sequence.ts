@@ -52,14 +52,7 @@ async function mayLoseSettings(): Promise<boolean> {
 
 export async function keepRecordings(): Promise<void> {
   const keeping = running.engineHost?.invoke("keepRecordings");
-  const kept = await awaitWithTimeout(keeping, KEEP_TIMEOUT_MS, null);
-  if (!kept?.ok) return;
-  try {
-    // What is left was thrown away while it was spoken or written.
-    running.history?.store?.discardUnfinishedRequests();
-  } catch (error) {
-    console.warn("[quit] canceled requests:", errorMessage(error));
-  }
+  await awaitWithTimeout(keeping, KEEP_TIMEOUT_MS, null);
 }
 
 async function prepare(): Promise<boolean> {
