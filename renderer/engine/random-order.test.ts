@@ -4,11 +4,9 @@ import { ScriptedKeyListener } from "../../src/main/hotkeys/scripted-key-listene
 import { signedOutAuthState } from "../../src/shared/cloud/account.ts";
 import type { HistoryEntryPayload } from "../../src/shared/history/history-entry-payload.ts";
 import { getIpcDescriptor } from "../../src/shared/ipc/contract.ts";
-import type {
-  HotkeyLatchMode,
-  HotkeyTriggerPayload,
-} from "../../src/shared/native/hotkey-trigger.ts";
+import type { HotkeyTriggerPayload } from "../../src/shared/native/hotkey-trigger.ts";
 import type { OverlayAction } from "../../src/shared/overlay/overlay-action.ts";
+import type { IndicatorState } from "../../src/shared/overlay/overlay-session.ts";
 import { DEFAULT_CONFIG } from "../../src/shared/settings/config-defaults.ts";
 import { createRandom, createScriptedMachine } from "./scripted-machine.fixture.ts";
 import { createScriptedService, writeAs } from "./scripted-service.fixture.ts";
@@ -25,7 +23,10 @@ const wire = vi.hoisted(() => ({
   sendHotkey: (_trigger: HotkeyTriggerPayload): void => {},
 }));
 vi.mock("../../src/main/hotkeys/hotkey-event-bridge.ts", () => ({
-  sendHotkeyTrigger: (trigger: HotkeyTriggerPayload) => wire.sendHotkey(trigger),
+  sendHotkeyTrigger: (trigger: HotkeyTriggerPayload) => {
+    wire.sendHotkey(trigger);
+    return true;
+  },
   reportDeadHotkeys: () => {},
 }));
 vi.mock("electron", () => ({
@@ -44,7 +45,14 @@ vi.mock("electron", () => ({
 // Steps take no time of their own, but a busy machine does.
 vi.setConfig({ testTimeout: 120_000 });
 
-const FAKED = ["setTimeout", "clearTimeout", "setInterval", "clearInterval", "Date"] as const;
+const FAKED = [
+  "setTimeout",
+  "clearTimeout",
+  "setInterval",
+  "clearInterval",
+  "Date",
+  "performance",
+] as const;
 const SLICE_MS = 50;
 const HOTKEY = ["Ctrl", "Meta"];
 const KEYSTROKE_MS = 5;
@@ -123,6 +131,7 @@ async function startEngine(seed: number) {
   const encoders = new Set<string>();
   let loweredVolumes = 0;
   let shownPhase = "";
+  let handledTrigger = 0;
   const canceled = new Set<string>();
 
   function noteSpoken(): void {
@@ -220,13 +229,11 @@ async function startEngine(seed: number) {
     "overlay-set-transcription-improve-enabled": (enabled: boolean) => {
       settings.isRewriteOn = enabled;
     },
-    "indicator-state": ({ phase }: { phase: string }) => {
-      shownPhase = phase;
+    "indicator-state": (shown: IndicatorState) => {
+      shownPhase = shown.phase;
+      handledTrigger = shown.overlay?.handledTrigger ?? handledTrigger;
+      hotkeys.handleIndicatorState(shown);
     },
-    "hotkeys-clear-latched-state": (reason: string, lastHotkeyAtMs: number) =>
-      hotkeys.clearLatchedState(reason, lastHotkeyAtMs),
-    "hotkeys-set-latched-state": ({ mode }: { mode: HotkeyLatchMode | "" }) =>
-      hotkeys.setLatchedState(mode),
     "realtime-socket-open": service.open,
     "realtime-socket-send": service.receive,
     "realtime-socket-close": service.close,
@@ -253,7 +260,7 @@ async function startEngine(seed: number) {
   wire.sendHotkey = (trigger) => {
     const isStop = trigger.gesture.startsWith("stop-latched-");
     if (isStop && isPressedToSpeak) faults.push("whoever wants to speak is taken to have spoken");
-    lastSentAtMs = trigger.triggeredAtMs;
+    lastSent = { number: trigger.number, atMs: Date.now() };
     tell(trigger.event, trigger);
   };
   const keyListener = new ScriptedKeyListener();
@@ -275,7 +282,7 @@ async function startEngine(seed: number) {
 
   let isHeld = false;
   let isPressedToSpeak = false;
-  let lastSentAtMs = 0;
+  let lastSent = { number: 0, atMs: 0 };
   /** Nobody presses two keys within the same millisecond. */
   function strike(event: "keydown" | "keyup", ...keys: string[]): void {
     for (const key of keys) {
@@ -287,8 +294,8 @@ async function startEngine(seed: number) {
     // What the last press has begun may still be on its way.
     const isBeginning =
       shownPhase === "starting" ||
-      state.lastHotkeyAtMs < lastSentAtMs ||
-      Date.now() - lastSentAtMs < CONTROLLER_DELAY_MS;
+      handledTrigger < lastSent.number ||
+      Date.now() - lastSent.atMs < CONTROLLER_DELAY_MS;
     if (!isHeld) isPressedToSpeak = !recordingLifecycle.isRecording && !isBeginning;
     strike(isHeld ? "keyup" : "keydown", ...HOTKEY);
     isHeld = !isHeld;

@@ -22,7 +22,6 @@ const api = {
   },
   getOverlayTranscriptionImproveCapability: vi.fn(async () => ({ available: true, reason: "" })),
   getAuthState: vi.fn(async () => signedOutAuthState()),
-  setNativeHotkeyLatchState: vi.fn(),
 };
 
 const coordinator = {
@@ -272,13 +271,6 @@ describe("a task switch", () => {
     await Promise.all([first, second]);
     expect(state.recording.activeRecordingMode).toBe(task);
     expect(state.overlayImproveWritingEnabled).toBe(task === "dictation");
-  });
-
-  it("with the mouse tells the key listener what its next press will end", async () => {
-    const { actions } = record();
-    state.recording.overlayRecordingLatched = true;
-    await actions.handleOverlayAction({ type: "switch_mode", targetMode: "copilot" });
-    expect(api.setNativeHotkeyLatchState.mock.calls).toEqual([["copilot", "task-switched"]]);
   });
 
   it("that is refused late leaves a newer one for the same task alone", async () => {

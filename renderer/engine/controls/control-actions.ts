@@ -53,7 +53,6 @@ import {
   latchActiveRecording,
   notifyCopilotUnavailable,
   playLatchCueIfEnabled,
-  restoreNativeLatch,
   switchMutableRecordingTask,
 } from "./task-switching.ts";
 
@@ -147,7 +146,7 @@ export function createTranscriptionControlActions({
 
   /** Whatever else the engine is busy with goes on. */
   function refuseStart(message: string): void {
-    // The pill says already that something starts, and the key listener may have latched itself.
+    // The pill says already that something starts.
     if (recordingLifecycle.isBusy) publishOverlayState();
     else tidyUpAfterRecording();
     setError(message);
@@ -213,12 +212,10 @@ export function createTranscriptionControlActions({
     const availability = getCopilotAvailability(plan);
     if (availability.available) return true;
     if (isFreshDictationPrefixForCopilot(trigger)) {
-      bridge().clearNativeHotkeyLatchState?.("copilot-unavailable", state.lastHotkeyAtMs);
       stopRecordingWithIntent("cancel");
       notifyCopilotUnavailable(availability);
       return false;
     }
-    restoreNativeLatch("copilot-unavailable");
     if (!isListening()) refuseStart(availability.reason);
     notifyCopilotUnavailable(availability);
     return false;

@@ -22,7 +22,6 @@ const toggleRecording = vi.mocked(actions.toggleRecording);
 const cancelQuickRecording = vi.mocked(actions.cancelQuickRecording);
 const latchActiveRecording = vi.mocked(actions.latchActiveRecording);
 const setIndicatorState = vi.fn();
-const clearLatch = vi.fn();
 const readRewriteFlag = vi.fn(async () => false);
 
 const setRecording = (isRecording: boolean) => setRuntimeField("isRecording", isRecording);
@@ -72,7 +71,6 @@ describe("engine hotkey handler", () => {
     readRewriteFlag.mockResolvedValue(false);
     vi.stubGlobal("api", {
       setIndicatorState,
-      clearNativeHotkeyLatchState: clearLatch,
       getOverlayTranscriptionImproveEnabled: readRewriteFlag,
     } as unknown as PageBridge);
     toggleRecording.mockImplementation(async (mode) => void setRecording(mode !== null));
@@ -171,17 +169,19 @@ describe("engine hotkey handler", () => {
     slowStart.resolve();
     await Promise.all(presses);
     expect(toggleRecording).toHaveBeenCalledOnce();
-    // Else the key listener would take the next press for a stop.
-    expect(clearLatch).toHaveBeenCalledExactlyOnceWith("nothing-latched", 9);
   });
 
-  it("a latch that comes while the mouse begins a recording ends with that one", async () => {
-    toggleRecording.mockImplementationOnce(async () => {
-      setRecording(true);
-      state.recording.overlayRecordingLatched = true;
-    });
-    await send({ phase: "down", gesture: "latch-dictation", latched: true, triggeredAtMs: 9 });
-    expect([clearLatch.mock.calls, state.recording.lastHotkeyAtMs]).toEqual([[], 9]);
+  it("says which event it has dealt with once that is so", async () => {
+    const slowStart = Promise.withResolvers<void>();
+    toggleRecording.mockImplementationOnce(() => slowStart.promise);
+    const down = send({ ...holdDown, number: 7 });
+    await vi.waitFor(() => expect(toggleRecording).toHaveBeenCalled());
+    const getHandled = () =>
+      setIndicatorState.mock.calls.map(([shown]) => shown.overlay?.handledTrigger);
+    expect(getHandled()).not.toContain(7);
+    slowStart.resolve();
+    await down;
+    expect(getHandled().at(-1)).toBe(7);
   });
 
   it("a question that can't be asked leaves the dictation to its key", async () => {
@@ -265,7 +265,8 @@ describe("engine hotkey handler", () => {
     async ({ practised, copilotStarts }) => {
       handler.setOnboardingPractice(practised, null);
       await send(holdDown);
-      expect(setIndicatorState).not.toHaveBeenCalled();
+      const phases = setIndicatorState.mock.calls.map(([shown]) => shown.phase);
+      expect(phases).not.toContain("starting");
       expect(toggleRecording).not.toHaveBeenCalled();
       await send(latchCopilot, "toggle-copilot");
       expect(toggleRecording).toHaveBeenCalledTimes(copilotStarts);

@@ -1,7 +1,6 @@
 import type { OnboardingPracticeFeature } from "../../../src/shared/engine/engine-commands.ts";
 import { getRuntimeField, setRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
 import type { TriggerContext, VoiceSessionTask } from "../../../src/shared/engine/voice-types.ts";
-import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type {
   HotkeyEventName,
   HotkeyPhase,
@@ -9,7 +8,10 @@ import type {
   RecordingHotkeyMode,
 } from "../../../src/shared/native/hotkey-trigger.ts";
 import type { VoiceStartPlan } from "../../../src/shared/voice-capability/voice-start.ts";
-import { publishQuickStartingOverlayState } from "../pill/overlay-publication.ts";
+import {
+  publishHandledTrigger,
+  publishQuickStartingOverlayState,
+} from "../pill/overlay-publication.ts";
 import { getCopilotAvailability } from "../state/copilot-availability.ts";
 import { readControllerImproveWriting } from "../state/improve-writing.ts";
 import { isListening, recordingLifecycle, state } from "../state/runtime-state.ts";
@@ -251,8 +253,6 @@ export function createEngineHotkeyHandler() {
     wasStarting: boolean,
   ): Promise<void> {
     const isDown = trigger.phase === "down";
-    state.lastHotkeyAtMs = trigger.triggeredAtMs;
-    if (isListening()) state.recording.lastHotkeyAtMs = trigger.triggeredAtMs;
     if (isDuplicate(eventName, trigger)) return;
     const eventTask: HotkeyTask = eventName === "toggle-copilot" ? "copilot" : "transcription";
     const latchGesture = isDown && trigger.latched ? trigger.gesture : "";
@@ -276,15 +276,6 @@ export function createEngineHotkeyHandler() {
     else if (action === "cancel") cancelQuickRecording();
     else if (action === "stop" && isDown) await stopOrSwitch(eventTask, trigger, practice);
     else if (action === "stop") await toggleRecording(null, trigger);
-  }
-
-  /** A key listener that holds on to a latch of its own would take the next press for a stop. */
-  function bindLatch(trigger: EngineHotkeyTrigger): void {
-    if (!trigger.latched) return;
-    const isLatched = isListening() && state.recording.overlayRecordingLatched;
-    // The end of this recording then ends the latch, also when it was begun with the mouse.
-    if (isLatched) state.recording.lastHotkeyAtMs = trigger.triggeredAtMs;
-    else bridge().clearNativeHotkeyLatchState?.("nothing-latched", trigger.triggeredAtMs);
   }
 
   /** A start can take seconds; a key that was only tapped must not open the microphone after them. */
@@ -316,7 +307,7 @@ export function createEngineHotkeyHandler() {
       const wasStarting = pendingStart !== null;
       const done = chain
         .then(() => processHotkeyEvent(eventName, trigger, wasStarting))
-        .finally(() => bindLatch(trigger));
+        .finally(() => publishHandledTrigger(payload?.number ?? 0));
       chain = done.catch(() => {});
       return done;
     },

@@ -12,7 +12,7 @@ import {
 import { isListening, recordingLifecycle, state } from "../state/runtime-state.ts";
 import { getActiveTask, isCopilotTask } from "../state/task.ts";
 import { logLatchDiagnostic, normalizeTriggerContext } from "../state/trigger.ts";
-import { resolveCopilotSwitchMode, restoreNativeLatch } from "./task-switching.ts";
+import { resolveCopilotSwitchMode } from "./task-switching.ts";
 
 const IMPROVE_TOGGLE_SOURCES = ["global-hotkey", "overlay-wand"];
 
@@ -57,8 +57,6 @@ export function createOverlayActionHandler({
       latched: true,
       triggeredAtMs: getTriggeredAtMs(action),
     });
-    // The next press of the hotkey then ends what is recorded now, and its other chord switches back.
-    if (isListening()) restoreNativeLatch("task-switched");
   }
 
   function stop(action: OverlayAction): void {

@@ -1,5 +1,4 @@
 import type { TriggerContext, VoiceSessionTask } from "../../../src/shared/engine/voice-types.ts";
-import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { CopilotContextSnapshot } from "../copilot/context-snapshot.ts";
 import {
   openCopilotChatPanelForHotkeyStart,
@@ -28,13 +27,6 @@ export function notifyCopilotUnavailable({ reason }: CopilotAvailability): void 
     destination: { kind: "settings", section: "transcription" },
     dedupeKey: `copilot:unavailable:${reason}`,
   });
-}
-
-/** After a change that the key listener did not bring about itself, or that was refused. */
-export function restoreNativeLatch(reason: string): void {
-  const mode = isCopilotTask(getActiveTask()) ? "copilot" : "dictation";
-  const isLatched = isListening() && state.recording.overlayRecordingLatched;
-  bridge().setNativeHotkeyLatchState?.(isLatched ? mode : "", reason);
 }
 
 /** Pressing the copilot chord passes through the dictation chord, which has begun to dictate. */

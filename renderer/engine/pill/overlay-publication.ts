@@ -46,6 +46,7 @@ let lastDiagnosticKey = "";
 let meetingPill: IndicatorState | null = null;
 let runningRetries = 0;
 let isPublishing = false;
+let handledTrigger = 0;
 
 function getIndicatorOptions(recording = state.recording): IndicatorOptions & IndicatorStatus {
   const { available, reason } = getCopilotAvailability();
@@ -116,8 +117,14 @@ export function publishOverlayState(): void {
     const pill = describePill();
     if (!pill) return;
     logChange(pill);
-    bridge().setIndicatorState?.(pill);
+    bridge().setIndicatorState?.({ ...pill, overlay: { ...pill.overlay, handledTrigger } });
   });
+}
+
+/** The key listener waits to hear what came of its gestures, above all whether one latched anything. */
+export function publishHandledTrigger(triggerNumber: number): void {
+  handledTrigger = triggerNumber;
+  publishOverlayState();
 }
 
 onStatusChange(publishOverlayState);
@@ -219,8 +226,7 @@ export function stopOverlayWaveformLevelMonitor(): boolean {
   return wasRunning;
 }
 
-/** What the key listener and the controller were told about one recording only. */
-export function resetQuickRecordingOverlayOptions(lastHotkeyAtMs: number): void {
-  bridge().clearNativeHotkeyLatchState?.("recording-ended", lastHotkeyAtMs);
+/** What the controller was told about one recording only. */
+export function resetQuickRecordingOverlayOptions(): void {
   resetImproveWriting();
 }

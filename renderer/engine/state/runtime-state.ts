@@ -133,8 +133,6 @@ export const state = {
   /** The request in progress, or the last one. */
   activeVoiceRequestId: "",
   liveTraceRun: null as LiveTraceRun | null,
-  /** The newest hotkey event that has been looked at: the key listener may know of later ones. */
-  lastHotkeyAtMs: 0,
   overlayWaveformLevel: 0,
   get recording() {
     return current;

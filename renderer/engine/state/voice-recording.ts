@@ -101,8 +101,6 @@ export interface VoiceRecording {
   activeRealtimeSession: ActiveRealtimeSession | null;
   /** What started it, or last latched or switched it. */
   activeRecordingTriggerContext: TriggerContext | null;
-  /** The newest hotkey event that concerned it: the key listener may have latched a later one. */
-  lastHotkeyAtMs: number;
   /** Once set, it has been told to stop. */
   pendingStopRequestedAtMs: number | null;
   pendingStopTriggerContext: TriggerContext | null;
@@ -164,7 +162,6 @@ export function createVoiceRecording({
     activeRecordingTransport: null,
     activeRealtimeSession: null,
     activeRecordingTriggerContext: trigger,
-    lastHotkeyAtMs: trigger?.triggeredAtMs ?? Date.now(),
     pendingStopRequestedAtMs: null,
     pendingStopTriggerContext: null,
     overlayRecordingLatched: false,

@@ -5,7 +5,6 @@ import { windowState } from "../surfaces/window-state.ts";
 import { configureHotkeyEventBridge, sendHotkeyTrigger } from "./hotkey-event-bridge.ts";
 
 let isLoading: boolean;
-let isRecording: boolean;
 let happened: string[];
 
 beforeEach(() => {
@@ -13,13 +12,11 @@ beforeEach(() => {
   reportPageGone("engine", "closed");
   reportPageGone("overlay", "closed");
   isLoading = true;
-  isRecording = false;
   happened = [];
   const webContents = { isDestroyed: () => false, isLoadingMainFrame: () => isLoading };
   windowState.windows.engine = { isDestroyed: () => false, webContents } as never;
   windowState.registry = { send: () => happened.push("sent") } as never;
   configureHotkeyEventBridge({
-    isDictationRecording: () => isRecording,
     onStartupHotkey: () => happened.push("too early"),
     onHotkeyReady: () => happened.push("ready"),
     onHotkeyNotReady: () => happened.push("not ready"),
@@ -29,8 +26,8 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-const trigger = (phase: HotkeyPhase) =>
-  sendHotkeyTrigger({ phase, gesture: "hold-dictation" } as HotkeyTriggerPayload);
+const trigger = (phase: HotkeyPhase, gesture = "hold-dictation") =>
+  sendHotkeyTrigger({ phase, gesture } as HotkeyTriggerPayload);
 
 it("answers a press that comes too early, and says once when presses arrive", () => {
   reportPageReady("engine");
@@ -64,8 +61,7 @@ it("lets a recording end, but none start, while the overlay's page reloads", () 
   isLoading = false;
   reportPageReady("engine");
   expect([trigger("up"), trigger("down")]).toEqual([true, false]);
-  isRecording = true;
-  expect(trigger("down")).toBe(true);
+  expect(trigger("down", "stop-latched-dictation")).toBe(true);
 });
 
 it("stops asking a page that loads forever", () => {

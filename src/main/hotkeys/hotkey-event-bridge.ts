@@ -7,7 +7,6 @@ const RECHECK_INTERVAL_MS = 50;
 const MAX_RECHECKS = 100;
 
 type HotkeyEventBridgeOptions = {
-  isDictationRecording?: () => boolean;
   onStartupHotkey?: (trigger?: HotkeyTriggerPayload) => void;
   onHotkeyReady?: () => void;
   onHotkeyNotReady?: () => void;
@@ -52,10 +51,7 @@ const areBothReady = (): boolean => isPageReady("engine") && isPageReady("overla
  * reloads, or while it is not sure yet that the engine's page has woken up with the computer.
  */
 function isReadyFor({ phase, gesture }: HotkeyTriggerPayload): boolean {
-  // One that was started with the mouse ends with a plain press.
-  const endsRecording =
-    phase === "up" || gesture.startsWith("stop-latched-") || hooks.isDictationRecording?.();
-  return endsRecording || areBothReady();
+  return phase === "up" || gesture.startsWith("stop-latched-") || areBothReady();
 }
 
 function canEngineReceive(): boolean {

@@ -152,55 +152,71 @@ it.each([
 });
 
 const NEXT_PRESS = "5000+Ctrl 5000+Meta 6000-Ctrl 6000-Meta";
+const NEW_HOLD = ["down hold-dictation", "up hold-dictation"];
+const RECORDING = { phase: "recording", mode: "transcription", latched: false } as const;
+const LATCHED_RECORDING = { ...RECORDING, latched: true } as const;
+const QUESTION = { ...LATCHED_RECORDING, mode: "copilot" } as const;
+const WRITING = { phase: "processing", mode: "transcription", latched: false } as const;
 it.each([
-  ["goes on with a hold", `${PRESS}100-Ctrl`, 10, "1000-Meta", ["up hold-dictation"]],
-  ["goes on with a tap", `${PRESS}100-Ctrl 100-Meta`, 10, "", ["up hold-dictation"]],
+  ["ends one that the mouse has begun", "", LATCHED_RECORDING, 0, ["down stop-latched-dictation"]],
+  ["ends one that lasts without a key", "", RECORDING, 0, ["down stop-latched-dictation"]],
+  ["ends what the mouse has made a question", LATCHED, QUESTION, 2, ["down stop-latched-copilot"]],
+  ["begins anew after one that the mouse has ended", LATCHED, WRITING, 2, NEW_HOLD],
   [
-    "keeps a latch that the engine has yet to hear of",
+    "ends a latch of which the engine has yet to hear",
     LATCHED,
-    10,
-    NEXT_PRESS,
+    WRITING,
+    1,
     ["down stop-latched-dictation"],
   ],
+  ["ends a hold", `${PRESS}1000-Meta`, WRITING, 1, ["up hold-dictation"]],
   [
-    "forgets the latch of that recording",
-    LATCHED,
-    100,
-    NEXT_PRESS,
-    ["down hold-dictation", "up hold-dictation"],
+    "ends a hold that was to become a question",
+    `${PRESS}1100+C 1200-C`,
+    RECORDING,
+    2,
+    ["up hold-dictation"],
   ],
-  [
-    "starts nothing with another latch key under the press that ended it",
-    `${LATCHED}5000+Ctrl 5000+Meta 5100+Space 5200-Space`,
-    5100,
-    "5300+C 5400-C 5500-Ctrl 5500-Meta",
-    [],
-  ],
-  [
-    "starts no second one with a latch key that repeats",
-    `${PRESS}100+Space`,
-    100,
-    "300+Space 330+Space 400-Space 500-Ctrl 500-Meta",
-    [],
-  ],
-])("%s when a recording has ended", (_name, before, lastHotkeyAtMs, after, expected) => {
+] as const)("%s, by what the engine shows", (_name, before, shown, handledTrigger, expected) => {
   const { registrar, sent, press } = startRegistrar();
   press(before);
   sent.length = 0;
-  registrar.clearLatchedState("recording-ended", START_MS + lastHotkeyAtMs);
-  press(after);
+  const { latched, ...state } = shown;
+  registrar.handleIndicatorState({ ...state, overlay: { latched, handledTrigger } });
+  press(before.startsWith(PRESS) && before !== LATCHED ? "1500-Ctrl 1500-Meta" : NEXT_PRESS);
   vi.advanceTimersByTime(1000);
   expect(sent.map(({ payload }) => `${payload.phase} ${payload.gesture}`)).toEqual(expected);
 });
 
-it("forgets the latch that the engine has set, though a press is on its way there", () => {
+it.each([
+  ["its listener starts anew", ({ listener }) => listener.emit("ready")],
+  [
+    "a new shortcut is recorded",
+    ({ registrar }) => {
+      registrar.setCaptureMode(true);
+      registrar.setCaptureMode(false);
+    },
+  ],
+  ["the settings change", ({ registrar }) => registrar(DEFAULT_CONFIG)],
+] satisfies [string, (started: ReturnType<typeof startRegistrar>) => void][])(
+  "ends a hands-free recording with the next press, though %s meanwhile",
+  (_name, happen) => {
+    const started = startRegistrar();
+    started.press(LATCHED);
+    happen(started);
+    started.sent.length = 0;
+    started.press(NEXT_PRESS);
+    expect(started.sent.map(({ payload }) => payload.gesture)).toEqual(["stop-latched-dictation"]);
+  },
+);
+
+it("starts no second recording with a latch key that repeats", () => {
   const { registrar, sent, press } = startRegistrar();
-  press(`${PRESS}1000-Meta 1000-Ctrl`);
-  registrar.setLatchedState("dictation");
-  registrar.clearLatchedState("recording-ended", START_MS + 10);
+  press(`${PRESS}100+Space`);
+  registrar.handleIndicatorState({ phase: "idle", mode: "none", overlay: { handledTrigger: 2 } });
   sent.length = 0;
-  press(NEXT_PRESS);
-  expect(sent.map(({ payload }) => payload.gesture)).toEqual(["hold-dictation", "hold-dictation"]);
+  press("300+Space 330+Space 400-Space 500-Ctrl 500-Meta");
+  expect(sent).toEqual([]);
 });
 
 it.each([
@@ -225,21 +241,6 @@ it.each([
   },
 );
 
-it.each([
-  ["still held", `${PRESS}1100+C`, "1200-C 1500-Ctrl 1500-Meta", 1490],
-  ["let go already", `${PRESS}1100+C 1200-C 1300-Ctrl 1300-Meta`, "", 1290],
-  ["held for a task that was switched with the mouse", PRESS, "900-Ctrl 900-Meta", 890],
-])("ends a hold that the engine did not latch, %s", (_, before, after, pressDurationMs) => {
-  const { registrar, sent, press } = startRegistrar();
-  press(before);
-  sent.length = 0;
-  registrar.setLatchedState("", "copilot-unavailable");
-  press(after);
-  expect(sent.map(({ payload }) => payload)).toMatchObject([
-    { gesture: "hold-dictation", phase: "up", pressDurationMs },
-  ]);
-});
-
 function startRegistrarOnWindows() {
   const { platform } = process;
   Object.defineProperty(process, "platform", { value: "win32" });
@@ -257,7 +258,7 @@ it("starts nothing at one key when Windows has kept the release of the other to 
 it("hears the next press when Windows has kept the release of the last one to itself", () => {
   const { registrar, sent, press } = startRegistrarOnWindows();
   press(`${LATCHED}5000+Ctrl 5000+Meta 5100+Space 5200-Space`);
-  registrar.clearLatchedState("recording-ended", START_MS + 5100);
+  registrar.clearLatchedState();
   sent.length = 0;
   press("20000+A 20100-A 21000+Ctrl 21000+Meta 22000-Meta 22000-Ctrl");
   expect(sent.map(({ payload }) => payload.phase)).toEqual(["down", "up"]);

@@ -38,10 +38,9 @@ afterEach(() => {
 
 /** Presses the key at the given times after the recording began. */
 function pressAt(accelerator: string, timesMs: readonly number[]): number {
-  const startedAtMs = Date.now();
   followRecordingForShortcuts(RECORDING);
-  for (const timeMs of timesMs) {
-    vi.setSystemTime(startedAtMs + timeMs);
+  for (const [index, timeMs] of timesMs.entries()) {
+    vi.advanceTimersByTime(timeMs - (timesMs[index - 1] ?? 0));
     shell.press(accelerator);
   }
   return sent.length;

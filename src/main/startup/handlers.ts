@@ -23,7 +23,7 @@ import * as localModels from "../models/model-handlers.ts";
 import * as ducking from "../native/ducking-handlers.ts";
 import * as permissions from "../native/platform-permissions.ts";
 import { systemAudioDucking } from "../native/system-audio-ducking.ts";
-import { isDictationRecording } from "../overlay/overlay-state.ts";
+import { indicatorChanged } from "../overlay/overlay-indicator.ts";
 import * as overlay from "../overlay-controls/overlay-handlers.ts";
 import * as settings from "../settings/settings-handlers.ts";
 import { onPageLost } from "../surfaces/page-presence.ts";
@@ -70,7 +70,6 @@ export function createRegistry(): IpcRegistry {
 function connectHotkeys(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   const { onStartupHotkey, onHotkeyReady, onHotkeyNotReady } = ctx;
   configureHotkeyEventBridge({
-    isDictationRecording,
     onStartupHotkey,
     onHotkeyReady,
     onHotkeyNotReady,
@@ -78,6 +77,7 @@ function connectHotkeys(ctx: IpcHandlerContext, registry: IpcRegistry): void {
     onHotkeysDead: tellOfDeadHotkeys,
   });
   registerHotkeyLatchStateReset({ registry, registerHotkey });
+  indicatorChanged.subscribe(registerHotkey.handleIndicatorState);
   onPageLost("engine", () => {
     // Otherwise the next hold would be taken for the stop of a recording that is gone.
     registerHotkey.clearLatchedState("engine-reset");

@@ -24,4 +24,6 @@ export type HotkeyTriggerPayload = {
   latched: boolean;
   pressDurationMs: number | null;
   triggeredAtMs: number;
+  /** Counts up. "indicator-state" names the last one that the engine has dealt with. */
+  number: number;
 };

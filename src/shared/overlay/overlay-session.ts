@@ -65,6 +65,8 @@ export interface IndicatorOverlayDetails {
   statusText?: string;
   statusTooltip?: string;
   meetingTimerText?: string;
+  /** The last hotkey event that the engine has dealt with: this state says what came of it. */
+  handledTrigger?: number;
 }
 
 export interface OverlaySession {
@@ -122,6 +124,7 @@ const DETAIL_FIELDS: Record<keyof IndicatorOverlayDetails, FieldTest> = {
   statusText: isText,
   statusTooltip: isText,
   meetingTimerText: isText,
+  handledTrigger: isCounter,
 };
 
 const hasStateFields = hasFields({
