@@ -1,5 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { CLOUD_PATHS } from "../src/shared/cloud/protocol.ts";
 import type { HistoryListItem } from "../src/shared/history/history-records.ts";
 import { type DictationRun, startDictation, useTransport } from "./harness/dictation.ts";
 import { waitFor } from "./harness/start-shell.ts";
@@ -49,8 +50,7 @@ const withoutSpaces = (text: string) => text.replaceAll(/\s/g, "");
 const readHistory = async () =>
   (await run.tovrin.inPage<{ items: HistoryListItem[] }>("main", "api.listHistory({})")).items;
 
-/** `known`: how many entries the history had before. */
-async function expectInOrder(texts: readonly string[], known: number): Promise<void> {
+async function expectText(texts: readonly string[]): Promise<void> {
   const { desktop } = run;
   const wanted = withoutSpaces(texts.join(""));
   let text = "";
@@ -62,6 +62,11 @@ async function expectInOrder(texts: readonly string[], known: number): Promise<v
     },
   );
   expect(withoutSpaces(text)).toBe(wanted);
+}
+
+/** `known`: how many entries the history had before. */
+async function expectInOrder(texts: readonly string[], known: number): Promise<void> {
+  await expectText(texts);
   const entries = await waitFor("the history", async () => {
     const items = await readHistory();
     return items.length >= known + texts.length && items.slice(0, texts.length);
@@ -129,4 +134,31 @@ it("hears the hold that follows a hands-free sentence which the mouse has ended"
   await tovrin.inPage("main", `api.invokeEngine("toggleRecording", ["transcription"])`);
   await speakHolding(2);
   await expectInOrder([first, second], known);
+});
+
+const readToast = () =>
+  run.tovrin.inPage<string>("overlay", `document.querySelector(".overlay-toast")?.innerText ?? ""`);
+
+it("tells once of all that failed, and writes them before what is spoken next", async () => {
+  const { cloud, desktop, tovrin } = run;
+  await useTransport(run, "batch");
+  await desktop.clearText();
+  await tovrin.inPage("main", WATCH_SESSIONS);
+  cloud.script.refuseNext({ path: CLOUD_PATHS.audio, status: 503, times: 3 });
+  for (const count of [1, 2, 3]) {
+    await speakHolding(count);
+    await delay(400);
+  }
+  await waitFor("one notice for three", async () => /3 sentences/.test(await readToast()));
+  const failed = (await readHistory()).slice(0, 3).reverse();
+  const { answerTo } = cloud.script;
+  cloud.script.answerTo = (requestId) => {
+    const index = failed.findIndex((entry) => requestId.includes(entry.requestId));
+    const text = TEXTS[index] ?? "And this came last.";
+    return { transcript: text, content: text, delayMs: index < 0 ? 0 : 1500 - 500 * index };
+  };
+  await tovrin.inPage("overlay", `document.querySelector(".overlay-toast-button").click()`);
+  await speakHolding(4);
+  await expectText([...TEXTS.slice(0, 3), "And this came last."]);
+  cloud.script.answerTo = answerTo;
 });

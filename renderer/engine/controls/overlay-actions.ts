@@ -1,6 +1,6 @@
 import type { OverlayAction } from "../../../src/shared/overlay/overlay-action.ts";
 import { stopMeeting } from "../meetings/meeting-stop.ts";
-import { retryFailedRecordingFromToast } from "../retry/retry-from-toast.ts";
+import { retryFromToast } from "../retry/retry-from-toast.ts";
 import { handleOverlayAction } from "./runtime-actions.ts";
 
 const REPEATED_ACTION_WINDOW_MS = 5000;
@@ -20,9 +20,8 @@ export function createRepeatedActionFilter(): (action: Pick<OverlayAction, "acti
 export async function handleEngineOverlayAction(action: OverlayAction): Promise<void> {
   const { type } = action;
   if (type === "toast_click") {
-    if (action.action?.kind === "retry") {
-      await retryFailedRecordingFromToast(action.action.requestId?.trim() ?? "");
-    }
+    const { kind, requestId = "", requestIds = [requestId] } = action.action ?? {};
+    if (kind === "retry") await retryFromToast(requestIds);
     return;
   }
   if (action.mode === "meeting") {

@@ -35,6 +35,7 @@ export function showRuntimeToast({
   destination = null,
   action = null,
   diagnosticText = "",
+  isUnwritten = false,
   dedupeKey = "",
   cooldownMs = DEFAULT_COOLDOWN_MS,
 }: RuntimeToastRequest): boolean {
@@ -48,6 +49,7 @@ export function showRuntimeToast({
     destination,
     action,
     diagnosticText,
+    isUnwritten,
   };
   if (!bridge().showDesktopNotification) return false;
   bridge()
@@ -107,6 +109,7 @@ export function showRuntimeFailureToast(
     destination: DESTINATION_OF_RECOVERY[recovery] ?? null,
     action: isRetryable ? getRetryAction({ requestId: requestId.trim(), route }) : null,
     diagnosticText: failure.diagnosticText,
+    isUnwritten: requestId !== "",
     dedupeKey,
     cooldownMs,
   });

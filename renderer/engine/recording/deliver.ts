@@ -197,7 +197,7 @@ function explainFailure({ mode, recording, result, traceId }: StoppedRecording, 
       dedupeKey,
       cooldownMs: 0,
     });
-  } else if (!maybeShowAccountLimitToast(failure, { modeLabel })) {
+  } else if (!maybeShowAccountLimitToast(failure, { modeLabel, isUnwritten: true })) {
     showRuntimeFailureToast(failure, {
       title: `${modeLabel} failed`,
       dedupeKey,

@@ -124,7 +124,7 @@ export async function guardEnding(recording: VoiceRecording, ending: Promise<voi
 
 type CancelToast = Omit<RuntimeToastRequest, "message">;
 
-function playCancelCue(recording: VoiceRecording): void {
+export function playCancelCue(recording: VoiceRecording): void {
   if (hasAttention(recording)) playSound(CANCEL_SOUND_SRC);
 }
 

@@ -50,6 +50,7 @@ function endCanceledProcessing(stopped: StoppedRecording): void {
   const toast = {
     title: "Transcription timed out",
     durationMs: 7000,
+    isUnwritten: true,
     dedupeKey: "recording:processing_timeout",
     action: getRetryAction(recording),
   };
@@ -123,6 +124,7 @@ function reportInterruption(stopped: StoppedRecording, speech: LiveSpeech): void
   showRuntimeToast({
     ...captureFailure,
     ...(isRecognitionLost && {
+      isUnwritten: true,
       message: tellWhereWordsAre(message, stopped, speech),
       durationMs: 7000,
     }),

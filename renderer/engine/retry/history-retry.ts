@@ -35,8 +35,10 @@ export function createHistoryRetryProcessor({
 
   return async function processHistoryRetryRequest({
     item,
+    signal = null,
   }: {
     item: HistoryEntryDetail;
+    signal?: AbortSignal | null;
   }): Promise<HistoryRetryResult> {
     const startedAtMs = Date.now();
     const { audioBytes, screenshotBytes } = item;
@@ -70,6 +72,7 @@ export function createHistoryRetryProcessor({
       traceId: requestId,
       stageTimings: [],
       attemptKind: "retry",
+      signal,
     });
     const outcome = readOutcome(output);
     if (outcome.status !== "error") refreshAccountAfterCloudSuccess();

@@ -1,8 +1,16 @@
 import { expect, it, vi } from "vitest";
 import { setRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
 import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
+import {
+  beginRecording,
+  getUnfinishedRecordings,
+  letGoOfRecording,
+  recordingLifecycle,
+  releaseRecording,
+} from "../state/runtime-state.ts";
+import { createVoiceRecording } from "../state/voice-recording.ts";
 import * as processor from "./history-retry.ts";
-import { findRetryableFailedEntry, retryFailedRecordingFromToast } from "./retry-from-toast.ts";
+import { findRetryableFailedEntry, retryFromToast } from "./retry-from-toast.ts";
 
 vi.mock("./history-retry.ts", async (importOriginal) => ({
   ...(await importOriginal<object>()),
@@ -39,7 +47,7 @@ it.each([
     errorMessage: "fetch failed",
     historyPayload: { requestId: "retry-a", finalText: "" },
   } as never);
-  await retryFailedRecordingFromToast("a");
+  await retryFromToast(["a"]);
   expect(showDesktopNotification).toHaveBeenCalledExactlyOnceWith(
     expect.objectContaining({ title: "You're offline", action: row.action }),
   );
@@ -58,6 +66,76 @@ it("writes what another try understood also when the history can't take it", asy
     status: "success",
     historyPayload: { requestId: "retry-a", finalText: "The boots are yellow." },
   } as never);
-  await retryFailedRecordingFromToast("");
+  await retryFromToast([""]);
   expect(pasteText).toHaveBeenCalledExactlyOnceWith("The boots are yellow.", expect.anything());
+});
+
+/** As the service answers when the test gets round to it. */
+function scriptRetries(requestIds: readonly string[]) {
+  const pasted: string[] = [];
+  const items = requestIds.map((requestId, index) => {
+    return { id: index + 1, requestId, mode: "dictation", status: "error", audioSizeBytes: 10 };
+  });
+  vi.stubGlobal("api", {
+    listHistory: async () => ({ items }),
+    getHistoryEntry: async (id: number) => ({ item: items[id - 1] }),
+    updateHistoryEntry: async () => ({ success: true, updated: 1 }),
+    pasteText: async (text: string) => {
+      pasted.push(text);
+      return { success: true, insertedText: text };
+    },
+  } as unknown as PageBridge);
+  const answers = new Map(requestIds.map((id) => [id, Promise.withResolvers<void>()]));
+  vi.mocked(processor.processHistoryRetryRequest).mockImplementation(async ({ item }) => {
+    await answers.get(item.requestId)?.promise;
+    return { status: "success", historyPayload: { finalText: item.requestId } } as never;
+  });
+  return { pasted, answer: (requestId: string) => answers.get(requestId)?.resolve() };
+}
+
+const settle = () => new Promise((resolve) => setImmediate(resolve));
+
+it("writes all that failed in the order spoken, after what is still on its way", async () => {
+  const { answer, pasted } = scriptRetries(["first", "second"]);
+  const spoken = createVoiceRecording({ task: "dictation" });
+  beginRecording(spoken);
+  letGoOfRecording();
+  const retry = retryFromToast(["first", "second"]);
+  answer("second");
+  await settle();
+  answer("first");
+  await settle();
+  expect(pasted).toEqual([]);
+  releaseRecording(spoken);
+  await retry;
+  expect(pasted).toEqual(["first", "second"]);
+});
+
+it("holds what is said next up for a few seconds, until it is cancelled", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const { answer, pasted } = scriptRetries(["hanging"]);
+  const turns: string[] = [];
+  const speak = (name: string) => {
+    const recording = createVoiceRecording({ task: "dictation" });
+    beginRecording(recording);
+    recording.turn.then(() => turns.push(name));
+    recordingLifecycle.release();
+  };
+  const retries = [retryFromToast(["hanging"])];
+  speak("patient");
+  await settle();
+  expect(turns).toEqual([]);
+  vi.advanceTimersByTime(5000);
+  await settle();
+  expect(turns).toEqual(["patient"]);
+
+  retries.push(retryFromToast(["hanging"]));
+  speak("after the cancel");
+  for (const { controller } of getUnfinishedRecordings()) controller.abort();
+  await Promise.all(retries);
+  answer("hanging");
+  await settle();
+  vi.useRealTimers();
+  expect([turns, pasted]).toEqual([["patient", "after the cancel"], []]);
+  expect(getUnfinishedRecordings()).toEqual([]);
 });

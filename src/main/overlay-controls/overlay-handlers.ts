@@ -52,6 +52,7 @@ function registerStateChannels(ctx: IpcHandlerContext, registry: IpcRegistry): v
       destination: request.destination,
       action: request.action,
       diagnosticText: request.diagnosticText,
+      isUnwritten: request.isUnwritten,
     });
   });
   registry.on("overlay-waveform-level", (_sender, { level }) => applyOverlayWaveformLevel(level));

@@ -10,12 +10,7 @@ import { refreshOverlayState } from "./overlay-draw.ts";
 import { holdsToastsBack, isOverlayIndicatorActive, overlayState } from "./overlay-state.ts";
 import { buildIndicatorStatusTextUpdate } from "./overlay-state-policy.ts";
 import { followPreviewRecording } from "./preview/overlay-preview.ts";
-import { reconcileOverlayToastForIndicatorState } from "./toasts/overlay-toast-runtime.ts";
-import {
-  clearOverlayToastTimer,
-  scheduleOverlayToastDismissTimer,
-  showOverlayToast,
-} from "./toasts/overlay-toasts.ts";
+import { makeRoomForPill, showOverlayToast } from "./toasts/overlay-toasts.ts";
 
 /** Every state that the engine asks for. */
 export const indicatorChanged = createNotice<OverlaySession>("Indicator changed");
@@ -35,17 +30,11 @@ export function applyIndicatorState(state: IndicatorState): void {
   // A toast of the last session may still keep that session's display.
   if (indicatorActive && !isOverlayIndicatorActive()) overlayState.displayLease = null;
 
-  const { state: toasts, transition } = reconcileOverlayToastForIndicatorState(
-    overlayState.toasts,
-    { indicatorActive: holdsToastsBack(next) },
-  );
-  if (transition !== "none") clearOverlayToastTimer();
-  overlayState.toasts = toasts;
+  makeRoomForPill(holdsToastsBack(next));
   overlayState.indicator = next;
   indicatorChanged.emit(next);
 
   if (next.phase !== "recording" && overlayState.waveformLevel !== 0) applyOverlayWaveformLevel(0);
-  if (transition === "activated-pending") scheduleOverlayToastDismissTimer();
   refreshOverlayState();
 }
 

@@ -56,6 +56,8 @@ export interface RuntimeToastRequest {
   destination?: OverlayToastDestination | null;
   action?: OverlayToastAction | null;
   diagnosticText?: string;
+  /** It tells of a text that isn't where its user meant it, and is shown until they could read it. */
+  isUnwritten?: boolean;
   /** Toasts with the same key are held back until the cool-down has passed. */
   dedupeKey?: string;
   cooldownMs?: number;

@@ -9,6 +9,8 @@ export interface OverlayToastAction {
   kind: string;
   label: string;
   requestId?: string;
+  /** All that the toast tells of, in the order spoken, if there are several. */
+  requestIds?: readonly string[];
 }
 
 export interface OverlayToast {
@@ -19,6 +21,8 @@ export interface OverlayToast {
   destination: OverlayToastDestination | null;
   action: OverlayToastAction | null;
   diagnosticText: string;
+  /** A text isn't where its user meant it. They are told until they have had time to read it. */
+  isUnwritten: boolean;
 }
 
 /** Any request for a toast; the controller makes an `OverlayToast` of it. */
@@ -30,6 +34,7 @@ export interface OverlayToastRequest {
   destination?: unknown;
   action?: unknown;
   diagnosticText?: unknown;
+  isUnwritten?: unknown;
 }
 
 export interface OverlayToastResult {

@@ -6,11 +6,12 @@ export const getDisplayUnderCursor = (): Display =>
   screen.getDisplayNearestPoint(screen.getCursorScreenPoint());
 
 export function syncOverlayDisplayLease(): void {
+  const { active, pending, unread } = overlayState.toasts;
   const action = getOverlayDisplayLeaseAction({
     positionMode: overlayState.config.positionMode,
     phase: overlayState.indicator.phase,
-    hasActiveToast: overlayState.toasts.active !== null,
-    hasPendingToast: overlayState.toasts.pending !== null,
+    hasActiveToast: active !== null,
+    hasPendingToast: pending !== null || unread.length > 0,
     hasLease: overlayState.displayLease !== null,
   });
   if (action !== "acquire" && action !== "release") return;

@@ -39,13 +39,15 @@ export function normalizeOverlayToastPayload(request: OverlayToastRequest): Over
   const title = trimmed(fields.title);
   if (!title) return null;
   const durationMs = Math.round(Number(fields.durationMs) || DEFAULT_DURATION_MS);
+  const action = normalizeToastAction(fields.action);
   return {
     title,
     message: trimmed(fields.message),
     variant: VARIANTS.includes(fields.variant) ? (fields.variant as OverlayToastVariant) : "info",
     durationMs: Math.max(MIN_DURATION_MS, durationMs),
     destination: normalizeToastDestination(fields.destination),
-    action: normalizeToastAction(fields.action),
+    action,
     diagnosticText: trimmed(fields.diagnosticText).slice(0, MAX_DIAGNOSTIC_TEXT_LENGTH),
+    isUnwritten: fields.isUnwritten === true || action?.kind === "retry",
   };
 }

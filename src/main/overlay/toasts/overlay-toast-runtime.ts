@@ -1,9 +1,12 @@
 import type { OverlayToast } from "../../../shared/overlay/overlay-toast.ts";
 
-/** One toast on screen and one that waits for the recording to end. */
+/** One toast on screen, and those that wait for the recording to end. */
 interface OverlayToastRuntimeState {
   readonly active: OverlayToast | null;
+  /** What happened last. */
   readonly pending: OverlayToast | null;
+  /** Texts that aren't where they were meant to be, and whose user has hardly seen that yet. */
+  readonly unread: readonly OverlayToast[];
   /** Time left when the countdown started or stopped. */
   readonly remainingMs: number;
   /** 0 while paused. */
@@ -12,7 +15,40 @@ interface OverlayToastRuntimeState {
 }
 
 export function createOverlayToastRuntimeState(): OverlayToastRuntimeState {
-  return { active: null, pending: null, remainingMs: 0, countdownStartedAtMs: 0, paused: false };
+  return {
+    active: null,
+    pending: null,
+    unread: [],
+    remainingMs: 0,
+    countdownStartedAtMs: 0,
+    paused: false,
+  };
+}
+
+const getRequestIds = ({ action }: OverlayToast): readonly string[] =>
+  action?.kind === "retry" ? (action.requestIds ?? [action.requestId ?? ""]) : [];
+
+/** One toast for both, where it can say and do as much. */
+function join(earlier: OverlayToast, later: OverlayToast): OverlayToast | null {
+  const before = getRequestIds(earlier);
+  const after = getRequestIds(later);
+  const requestIds = [...new Set([...before, ...after])];
+  if (requestIds.length === 0) return earlier.title === later.title ? later : null;
+  if (!later.action || before.length === 0 || after.length === 0) return null;
+  if (requestIds.length === 1) return later;
+  const title = `${requestIds.length} sentences weren't written`;
+  return { ...later, title, action: { ...later.action, requestIds } };
+}
+
+/** What else is unread takes part in a toast that is to be shown, or waits on. */
+function joinUnread({ active, unread }: OverlayToastRuntimeState, toast: OverlayToast) {
+  let joined = toast;
+  const others = (active?.isUnwritten ? [active, ...unread] : unread).filter((earlier) => {
+    const both = toast.isUnwritten ? join(earlier, joined) : null;
+    joined = both ?? joined;
+    return both === null;
+  });
+  return { joined, others };
 }
 
 export function getOverlayToastRemainingMs(
@@ -29,11 +65,12 @@ export function activateOverlayToast(
   toast: OverlayToast,
   now = Date.now(),
 ): OverlayToastRuntimeState {
+  const { joined, others } = joinUnread(state, toast);
   return {
-    ...state,
-    active: toast,
+    active: joined,
     pending: null,
-    remainingMs: toast.durationMs,
+    unread: others,
+    remainingMs: joined.durationMs,
     countdownStartedAtMs: now,
     paused: false,
   };
@@ -43,7 +80,9 @@ export function queueOverlayToast(
   state: OverlayToastRuntimeState,
   toast: OverlayToast,
 ): OverlayToastRuntimeState {
-  return { ...state, pending: toast };
+  if (!toast.isUnwritten) return { ...state, pending: toast };
+  const { joined, others } = joinUnread(state, toast);
+  return { ...state, unread: [...others, joined] };
 }
 
 export function pauseOverlayToast(
@@ -68,31 +107,36 @@ export function resumeOverlayToast(
 }
 
 export function clearActiveOverlayToast(state: OverlayToastRuntimeState): OverlayToastRuntimeState {
-  return { ...createOverlayToastRuntimeState(), pending: state.pending };
+  const { pending, unread } = state;
+  return { ...createOverlayToastRuntimeState(), pending, unread };
 }
 
 export function takePendingOverlayToast(state: OverlayToastRuntimeState): {
   state: OverlayToastRuntimeState;
   toast: OverlayToast | null;
 } {
-  return { state: { ...state, pending: null }, toast: state.pending };
+  const { pending, unread } = state;
+  if (pending) return { state: { ...state, pending: null }, toast: pending };
+  return { state: { ...state, unread: unread.slice(1) }, toast: unread[0] ?? null };
 }
 
 type OverlayToastTransition = "none" | "discarded-active" | "activated-pending";
 
-/** A recording takes the place of the toast on screen; the waiting one follows the recording. */
+/** A recording takes the place of the toast on screen; the waiting ones follow the recording. */
 export function reconcileOverlayToastForIndicatorState(
   state: OverlayToastRuntimeState,
   { indicatorActive }: { indicatorActive: boolean },
 ): { state: OverlayToastRuntimeState; transition: OverlayToastTransition } {
-  if (indicatorActive && state.active) {
-    return { state: clearActiveOverlayToast(state), transition: "discarded-active" };
+  const { active } = state;
+  if (indicatorActive && active) {
+    const cleared = clearActiveOverlayToast(state);
+    const unread = active.isUnwritten ? [active, ...cleared.unread] : cleared.unread;
+    return { state: { ...cleared, unread }, transition: "discarded-active" };
   }
-  if (!indicatorActive && !state.active && state.pending) {
-    return {
-      state: activateOverlayToast(state, state.pending, Date.now()),
-      transition: "activated-pending",
-    };
-  }
-  return { state, transition: "none" };
+  const waiting = indicatorActive || active ? null : takePendingOverlayToast(state);
+  if (!waiting?.toast) return { state, transition: "none" };
+  return {
+    state: activateOverlayToast(waiting.state, waiting.toast, Date.now()),
+    transition: "activated-pending",
+  };
 }

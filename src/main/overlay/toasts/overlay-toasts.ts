@@ -1,4 +1,5 @@
 import type {
+  OverlayToast,
   OverlayToastRequest,
   OverlayToastResult,
 } from "../../../shared/overlay/overlay-toast.ts";
@@ -10,12 +11,12 @@ import * as runtime from "./overlay-toast-runtime.ts";
 
 let dismissTimer: NodeJS.Timeout | null = null;
 
-export function clearOverlayToastTimer(): void {
+function clearOverlayToastTimer(): void {
   if (dismissTimer) clearTimeout(dismissTimer);
   dismissTimer = null;
 }
 
-export function scheduleOverlayToastDismissTimer(): void {
+function scheduleOverlayToastDismissTimer(): void {
   clearOverlayToastTimer();
   // At a slow start the page comes late, and nobody has read the toast by then.
   if (!isPageReady("overlay")) overlayState.toasts = runtime.pauseOverlayToast(overlayState.toasts);
@@ -25,30 +26,64 @@ export function scheduleOverlayToastDismissTimer(): void {
   else dismissTimer = setTimeout(dismissOverlayToast, remainingMs).unref();
 }
 
-/** While a recording is shown, the toast waits for its end. */
-export function showOverlayToast(request: OverlayToastRequest): OverlayToastResult {
-  const toast = normalizeOverlayToastPayload(request);
-  if (!toast) return { success: false, skipped: true, reason: "invalid_payload" };
-  if (holdsToastsBack()) {
-    overlayState.toasts = runtime.queueOverlayToast(overlayState.toasts, toast);
-    return { success: true, queued: true, channel: "overlay-toast-queued" };
-  }
+function activate(toast: OverlayToast): void {
   clearOverlayToastTimer();
   overlayState.toasts = runtime.activateOverlayToast(overlayState.toasts, toast);
   scheduleOverlayToastDismissTimer();
   refreshOverlayState();
+}
+
+/** `isRead`: its user had time for it. Otherwise a recording took its place. */
+type OnToastGone = (isRead: boolean) => void;
+const owners = new WeakMap<OverlayToast, OnToastGone>();
+
+/**
+ * While a recording is shown, the toast waits for its end. One that tells of an unwritten text comes
+ * back after the next recording, unless its owner wants to know, and tells of it anew.
+ */
+export function showOverlayToast(
+  request: OverlayToastRequest,
+  { onGone }: { onGone?: OnToastGone } = {},
+): OverlayToastResult {
+  const toast = normalizeOverlayToastPayload(request);
+  if (!toast) return { success: false, skipped: true, reason: "invalid_payload" };
+  if (onGone) owners.set(toast, onGone);
+  if (holdsToastsBack()) {
+    overlayState.toasts = runtime.queueOverlayToast(overlayState.toasts, toast);
+    return { success: true, queued: true, channel: "overlay-toast-queued" };
+  }
+  activate(toast);
   return { success: true, queued: false, channel: "overlay-toast" };
 }
 
-/** The toast that waited for the end of a recording follows. */
+/** The toasts that waited for the end of a recording follow. */
 export function dismissOverlayToast(): void {
   clearOverlayToastTimer();
+  const { active } = overlayState.toasts;
   overlayState.toasts = runtime.clearActiveOverlayToast(overlayState.toasts);
   refreshOverlayState();
-  if (holdsToastsBack()) return;
-  const { state, toast } = runtime.takePendingOverlayToast(overlayState.toasts);
+  if (!holdsToastsBack()) {
+    const { state, toast } = runtime.takePendingOverlayToast(overlayState.toasts);
+    overlayState.toasts = state;
+    if (toast) activate(toast);
+  }
+  if (active) owners.get(active)?.(true);
+}
+
+/** To be told of every change of the pill, before it is drawn. */
+export function makeRoomForPill(indicatorActive: boolean): void {
+  const { state, transition } = runtime.reconcileOverlayToastForIndicatorState(
+    overlayState.toasts,
+    { indicatorActive },
+  );
   overlayState.toasts = state;
-  if (toast) showOverlayToast(toast);
+  if (transition !== "none") scheduleOverlayToastDismissTimer();
+  if (!indicatorActive) return;
+  const owned = state.unread.filter((toast) => owners.has(toast));
+  if (owned.length === 0) return;
+  const unread = state.unread.filter((toast) => !owners.has(toast));
+  overlayState.toasts = { ...state, unread };
+  for (const toast of owned) owners.get(toast)?.(false);
 }
 
 /** The countdown stands still while the pointer is on the toast, and until its page is there. */
