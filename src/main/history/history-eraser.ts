@@ -9,6 +9,10 @@ const TURN_MS = 10;
 /** For what else there is to do: nobody waits for the end of a long deletion. */
 const REST_MS = 10;
 
+const TRY_AGAIN_MS = 2000;
+/** Hotkeys wait for each try. */
+const LONGEST_WAIT_MS = 60_000;
+
 const CLEARED = "cleared_";
 /** From the end of the file, where room can be given back without moving what remains. */
 const EVERY_ROW = ["rowid > ? ORDER BY rowid DESC", 0] as const;
@@ -17,6 +21,7 @@ const EVERY_ROW = ["rowid > ? ORDER BY rowid DESC", 0] as const;
 export class HistoryEraser {
   readonly #database: DatabaseSync;
   #isWiping = false;
+  #retry: NodeJS.Timeout | undefined;
 
   constructor(database: DatabaseSync) {
     this.#database = database;
@@ -120,7 +125,17 @@ export class HistoryEraser {
     return tables.all().map(({ name }) => String(name));
   }
 
-  #emptyLog(): void {
-    this.#database.exec("PRAGMA wal_checkpoint(TRUNCATE)");
+  /** What was deleted can be read there. A backup may be reading it, or the disk be full. */
+  #emptyLog(waitMs = TRY_AGAIN_MS): void {
+    clearTimeout(this.#retry);
+    if (!this.#database.isOpen) return;
+    try {
+      const answer = this.#database.prepare("PRAGMA wal_checkpoint(TRUNCATE)").get();
+      if (answer?.busy === 0) return;
+    } catch (error) {
+      console.warn("[history] the log can't be emptied yet:", errorMessage(error));
+    }
+    const nextWaitMs = Math.min(2 * waitMs, LONGEST_WAIT_MS);
+    this.#retry = setTimeout(() => this.#emptyLog(nextWaitMs), waitMs).unref();
   }
 }

@@ -201,6 +201,20 @@ describe("requests", () => {
   });
 });
 
+it("wipes what was deleted as soon as no backup reads the file any more", async () => {
+  const [read, other] = [1, 2].map((day) =>
+    store.insertEntry(entryWith({ finalText: "my PIN is 4711", startedAt: startedAt(day) })),
+  );
+  const findTraces = () =>
+    readdirSync(folder).filter((name) => readFileSync(path.join(folder, name)).includes("4711"));
+  const backup = new DatabaseSync(file, { readOnly: true });
+  backup.exec("BEGIN; SELECT * FROM request_runs");
+  expect([store.deleteEntryById(read), store.deleteEntryById(other)]).toEqual([1, 1]);
+  expect(findTraces()).not.toEqual([]);
+  backup.close();
+  await vi.waitFor(() => expect(findTraces()).toEqual([]));
+});
+
 describe("meetings", () => {
   const utterance = {
     id: "u",
