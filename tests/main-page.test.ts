@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { IDLE_DICTATION } from "../renderer/main/state/dictation-snapshot-store.ts";
+import { IDLE_STATUS } from "../renderer/main/state/meeting-ui-store.ts";
 import { signedOutAuthState } from "../src/shared/cloud/account.ts";
 import { DEFAULT_CONFIG } from "../src/shared/settings/config-defaults.ts";
 import { answerRequest, createMainPageStage } from "./scripted-main-page.ts";
@@ -128,5 +129,42 @@ it("follows a dictation from the button to the list, and survives the engine", a
   });
   await page.getByRole("button", { name: "Start transcription" }).click();
   await page.getByRole("alert").waitFor();
+  await page.close();
+});
+
+it("keeps a failure in its tab, shows that again, and never reports what stood there", async () => {
+  const entitlements = { ...SIGNED_IN.entitlements, meetingAccess: true };
+  const getAuthState = { ...SIGNED_IN, entitlements };
+  const page = await stage.open({ answers: { ...ANSWERS, getAuthState } });
+  const reports: string[] = [];
+  page.on("console", (message) => reports.push(message.text()));
+  const showStatus = (statusText: unknown) =>
+    page.evaluate((meeting) => script.send("onEngineStateChanged", { meeting }), {
+      ...IDLE_STATUS,
+      statusText,
+    });
+  const showAgain = page.getByRole("button", { name: "Show it again" });
+  await page.getByRole("tab", { name: "Meetings" }).click();
+  await page.getByRole("button", { name: "Start Meeting" }).focus();
+  // What can't be drawn is quoted in the failure's message.
+  await showStatus({ ourSecretPlan: 1 });
+  await expect.poll(() => showAgain.evaluate((it) => it === document.activeElement)).toBe(true);
+  await page.getByRole("tab", { name: "Dictation" }).click();
+  await page.getByRole("button", { name: "Start transcription" }).waitFor();
+  expect(await showAgain.isVisible()).toBe(false);
+
+  await page.getByRole("tab", { name: "Meetings" }).click();
+  await showAgain.press("Enter");
+  // It failed again at once.
+  await expect.poll(() => showAgain.evaluate((it) => it === document.activeElement)).toBe(true);
+  await showStatus("Ready");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Start Meeting" }).waitFor();
+  expect(await page.evaluate(() => document.activeElement?.id)).toBe("tab-meeting");
+  expect(reports).toEqual([
+    expect.stringMatching(/^\[page-crash\].*"view"/),
+    expect.stringMatching(/^\[page-crash\].*"view"/),
+  ]);
+  expect(reports.join()).not.toContain("ourSecretPlan");
   await page.close();
 });

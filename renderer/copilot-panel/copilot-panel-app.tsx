@@ -2,9 +2,11 @@ import { useEffect } from "react";
 import type { PowerEventPayload } from "../../src/shared/engine/voice-types.ts";
 import { shouldRunWakeRecoveryWork } from "../../src/shared/engine/wake-recovery.ts";
 import { bridge } from "../../src/shared/ipc/page-bridge.ts";
+import { ViewNet } from "../ui/failure-net.tsx";
 import { refreshScreenshotSources } from "./context/screenshot-sources.ts";
 import { useCopilotConversation } from "./conversation/answers.ts";
 import { followIndicator, receiveTranscription } from "./conversation/panel-dictation.ts";
+import { focusInputWhenIdle } from "./conversation/question-inputs.ts";
 import { CopilotResultView } from "./conversation/result-view.tsx";
 import { useForegroundWindowTracker } from "./foreground-tracker.ts";
 import { CopilotTabStrip } from "./frame/copilot-tab-strip.tsx";
@@ -41,6 +43,7 @@ function followSystem(): () => void {
 export function CopilotPanelApp() {
   const phase = useCopilotPanelStore((panel) => panel.phase);
   const isSubmitting = useCopilotPanelStore((panel) => panel.isSubmitting);
+  const tabId = useCopilotPanelStore((panel) => panel.activeTabId);
   useEffect(startTabPersistence, []);
   useEffect(followSystem, []);
   useCopilotConversation();
@@ -52,9 +55,11 @@ export function CopilotPanelApp() {
       <CopilotPanelTitleBar />
       <CopilotTabStrip />
       <main aria-busy={isSubmitting} className="flex min-h-0 flex-1 flex-col">
-        <NoChatView />
-        <CopilotReviewView hidden={phase !== "review"} />
-        <CopilotResultView hidden={phase !== "result"} />
+        <ViewNet shown={tabId} onShownAgain={focusInputWhenIdle}>
+          <NoChatView />
+          <CopilotReviewView hidden={phase !== "review"} />
+          <CopilotResultView hidden={phase !== "result"} />
+        </ViewNet>
       </main>
     </div>
   );

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useState } from "react";
+import { ViewNet } from "../ui/failure-net.tsx";
 import { handleAccountSignIn } from "./account/account-actions.ts";
 import { AppUpdateBanner } from "./account/app-update-banner.tsx";
 import { AppShell } from "./app-shell.tsx";
@@ -6,6 +7,7 @@ import { useBootstrapStore } from "./bootstrap-main-window.ts";
 import { DesktopTitleBar } from "./desktop-title-bar.tsx";
 import { useHistoryAutoRefresh } from "./history/use-history-auto-refresh.ts";
 import { loadOnDemand } from "./layout/load-on-demand.tsx";
+import { focusActiveTab } from "./shell/tab-strip.tsx";
 import { reportStartupMilestone } from "./startup-report.ts";
 import { StartupSplash } from "./startup-splash.tsx";
 import { mainViewStore } from "./state/main-view-store.ts";
@@ -65,7 +67,9 @@ export function MainWindowApp() {
   useHistoryAutoRefresh();
   return (
     <div className="flex h-full flex-col bg-background text-foreground">
-      <Screen />
+      <ViewNet onShownAgain={focusActiveTab}>
+        <Screen />
+      </ViewNet>
     </div>
   );
 }

@@ -3,7 +3,7 @@ import { QueryClientProvider } from "@tanstack/react-query";
 import { StrictMode } from "react";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
-import { startPageCrashReporting } from "../ui/page-crash-reporting.ts";
+import { reportCaughtFailures, startPageCrashReporting } from "../ui/page-crash-reporting.ts";
 import { requireWindowApi } from "../ui/require-window-api.ts";
 import { bootstrapMainWindow } from "./bootstrap-main-window.ts";
 import { MainWindowApp } from "./main-window-app.tsx";
@@ -22,7 +22,7 @@ if (!root) throw new Error("The page has no root element.");
 bootstrapMainWindow();
 
 flushSync(() =>
-  createRoot(root).render(
+  createRoot(root, reportCaughtFailures("main")).render(
     <StrictMode>
       <QueryClientProvider client={queryClient}>
         <MainWindowApp />

@@ -1,5 +1,6 @@
-import { useState } from "react";
+import { type ReactNode, useState } from "react";
 import { formatShortcutDisplayText } from "../../../src/shared/settings/hotkey-grammar.ts";
+import { ViewNet } from "../../ui/failure-net.tsx";
 import { SignedInTab } from "../account/signed-in-tab.tsx";
 import { DictationHomeView } from "../dictation/dictation-home-view.tsx";
 import { LoadingText, loadOnDemand } from "../layout/load-on-demand.tsx";
@@ -13,6 +14,7 @@ import {
 import { type MainTabId, type MainViewId, mainViewStore } from "../state/main-view-store.ts";
 import { useSignedInOnboardingStore } from "../state/signed-in-onboarding-store.ts";
 import { useShortcuts } from "../state/use-shortcuts.ts";
+import { focusActiveTab } from "./tab-strip.tsx";
 
 const CopilotView = loadOnDemand(
   () => import("../copilot/copilot-view.tsx"),
@@ -57,6 +59,16 @@ function replayTutorial(): void {
   handleSelectTab("dictation");
 }
 
+/** What fails in one tab stays in it. */
+function View({ tab, children }: { tab: MainViewId; children: ReactNode }) {
+  const isActive = mainViewStore((view) => view.activeTab === tab);
+  return (
+    <ViewNet hidden={!isActive} onShownAgain={focusActiveTab}>
+      {children}
+    </ViewNet>
+  );
+}
+
 /** One for each tab. Whatever was shown once stays mounted with its state; only the guide goes. */
 export function Views({ onSelectTab }: { onSelectTab: (tab: MainTabId) => void }) {
   const activeTab = mainViewStore((view) => view.activeTab);
@@ -65,35 +77,45 @@ export function Views({ onSelectTab }: { onSelectTab: (tab: MainTabId) => void }
 
   return (
     <>
-      <TabPanel
-        active={activeTab === "dictation"}
-        id="view-dictation"
-        role="tabpanel"
-        aria-labelledby="tab-dictation"
-        // The list grows with the first dictations, and nothing above it may move aside.
-        className="[scrollbar-gutter:stable_both-edges]"
-      >
-        <DictationHomeView />
-      </TabPanel>
-      {activeTab === "how-it-works" && <Guide />}
-      {visited.has("copilot") && <CopilotView />}
-      {visited.has("history") && <HistoryView />}
-      <SignedInTab
-        tab="meeting"
-        name="Meetings"
-        description="Meetings transcription is available for signed-in users."
-      >
-        {visited.has("meeting") && <MeetingsView />}
-      </SignedInTab>
-      {visited.has("settings") && (
-        <SettingsView
-          onMeetingHistory={() => {
-            handleSelectHistoryTab("meetings");
-            onSelectTab("history");
-          }}
-          onReplayTutorial={replayTutorial}
-        />
+      <View tab="dictation">
+        <TabPanel
+          active={activeTab === "dictation"}
+          id="view-dictation"
+          role="tabpanel"
+          aria-labelledby="tab-dictation"
+          // The list grows with the first dictations, and nothing above it may move aside.
+          className="[scrollbar-gutter:stable_both-edges]"
+        >
+          <DictationHomeView />
+        </TabPanel>
+      </View>
+      {activeTab === "how-it-works" && (
+        <View tab="how-it-works">
+          <Guide />
+        </View>
       )}
+      <View tab="copilot">{visited.has("copilot") && <CopilotView />}</View>
+      <View tab="history">{visited.has("history") && <HistoryView />}</View>
+      <View tab="meeting">
+        <SignedInTab
+          tab="meeting"
+          name="Meetings"
+          description="Meetings transcription is available for signed-in users."
+        >
+          {visited.has("meeting") && <MeetingsView />}
+        </SignedInTab>
+      </View>
+      <View tab="settings">
+        {visited.has("settings") && (
+          <SettingsView
+            onMeetingHistory={() => {
+              handleSelectHistoryTab("meetings");
+              onSelectTab("history");
+            }}
+            onReplayTutorial={replayTutorial}
+          />
+        )}
+      </View>
     </>
   );
 }
