@@ -246,6 +246,61 @@ it("shows an answer in which nothing loads and no click leads away", async () =>
   await page.close();
 });
 
+it("shows what it can't format as it was written, line by line", async () => {
+  const restored = { role: "assistant", outputType: "display", errorMessage: null };
+  const old = { tabId: "old", phase: "result", transcriptRaw: "Old" };
+  const conversationHistory = [{ ...restored, content: `${"- ".repeat(1600)}\nstored` }];
+  const snapshot = { tabOrder: ["old"], tabsById: { old: { ...old, conversationHistory } } };
+  const panel = await openPanel({ copilotRepositoryCommand: { success: true, snapshot } });
+  const { page } = panel;
+  await page.getByText("stored").waitFor();
+
+  await panel.openSession(1, { transcriptCleaned: "Why?" });
+  await pressEnter(page);
+  await page.evaluate(() => {
+    const { replace } = String.prototype as { replace: (...change: unknown[]) => string };
+    Object.assign(String.prototype, {
+      replace(this: string, ...change: unknown[]) {
+        if (this.startsWith("Fragile")) throw new Error("Nobody thought of this.");
+        return replace.apply(this, change);
+      },
+    });
+  });
+  const answer = page.getByRole("log").locator("[data-turn=assistant-1] > :first-child");
+  for (const [content, lines] of [
+    ["Best wishes,\nAnn\n\n- one\n  more\n- *two*\nlines", "Best wishes,|Ann|one|more|two|lines"],
+    [`> ${">".repeat(3000)}\ndeep`, `> ${">".repeat(3000)}|deep`],
+    ["Fragile\n**words**", "Fragile|**words**"],
+  ] as const) {
+    await panel.finish(1, content);
+    const readLines = async () => (await answer.innerText()).split(/\n+/).join("|");
+    await expect.poll(readLines).toBe(lines);
+  }
+  await page.close();
+});
+
+it("keeps its tabs when a chat can't be shown, and shows that again", async () => {
+  const panel = await openPanel();
+  const { page } = panel;
+  const initialAssistantTurn = { outputType: "display" as const, content: "Readable." };
+  await panel.openSession(1, { transcriptCleaned: "First", initialAssistantTurn });
+  await panel.openSession(2, { transcriptCleaned: "Second" });
+  await pressEnter(page);
+  await panel.finish(2, {} as string);
+  const showAgain = page.getByRole("button", { name: "Show it again" });
+  await showAgain.waitFor();
+  await page.getByRole("tab", { name: "First" }).click();
+  await page.getByText("Readable.").waitFor();
+  await page.getByRole("tab", { name: "Second" }).click();
+  await showAgain.press("Enter");
+  await expect.poll(() => showAgain.evaluate((it) => it === document.activeElement)).toBe(true);
+  await panel.finish(2, "Readable too.");
+  await page.keyboard.press("Enter");
+  await page.getByText("Readable too.").waitFor();
+  await expect.poll(() => focusedName(page)).toBe("Follow-up question");
+  await page.close();
+});
+
 it("keeps three chats in reach and the others in a menu", async () => {
   const panel = await openPanel();
   const { page } = panel;

@@ -1,5 +1,14 @@
 import { lexer } from "marked";
 
+const NESTED_TOO_DEEP =
+  /^(?:(?:[ \t]*(?:>|(?:[-+*]|\d+[.)])(?=[ \t]))){32}|[ \t]{64,}(?:[-+*]|\d+[.)])[ \t])/m;
+
+/**
+ * Some 30 lists or quotes, each inside the last. Every further one takes longer to read and to draw:
+ * a few hundred hold the page up for a second with each piece that comes, and a thousand end it.
+ */
+export const isNestedTooDeep = (markdown: string): boolean => NESTED_TOO_DEEP.test(markdown);
+
 /**
  * Cuts an answer into its paragraphs, lists, tables and so on. While it streams in, only the last
  * one changes, so the others need not be read and drawn again with every piece.

@@ -1,5 +1,5 @@
 import { clsx } from "clsx";
-import { type ComponentProps, memo, useState } from "react";
+import { memo, useState } from "react";
 import { Button } from "../../ui/button.tsx";
 import { InlineStatusAlert } from "../../ui/inline-status-alert.tsx";
 import { formatContextSummary } from "../context/context-summary.ts";
@@ -7,17 +7,11 @@ import type { ConversationTurn, QuestionTurn } from "../tabs/copilot-panel-tab.t
 import { turnKey } from "./conversation-turns.ts";
 import { CopilotMessageActions } from "./message-actions.tsx";
 import { MessageResponse } from "./message-response.tsx";
+import { PlainText } from "./plain-text.tsx";
 import { getTurnActions, type TypeTargets } from "./type-targets.ts";
 
 const LONG_QUESTION = 140;
 const isLong = (text: string): boolean => text.length > LONG_QUESTION || /[\r\n]/.test(text);
-
-const PlainText = (settings: ComponentProps<"p">) => (
-  <p
-    {...settings}
-    className={clsx("whitespace-pre-wrap [overflow-wrap:anywhere]", settings.className)}
-  />
-);
 
 function Question({ turn, isPinned }: { turn: QuestionTurn; isPinned: boolean }) {
   const [isExpanded, setIsExpanded] = useState(false);
