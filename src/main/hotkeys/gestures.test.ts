@@ -99,6 +99,11 @@ it.each([false, true])(
   "hears whoever presses to speak, and lets go of whoever has spoken (no questions: %s)",
   (refusesCopilot) => {
     for (const [description, scene] of walk(refusesCopilot)) {
+      if (scene.gesture.name === "tapped") {
+        // Many let go too early at first, press again and speak.
+        const { recording } = letGo(press(wait(scene, TAP_MS)), SPOKEN_MS);
+        expect(recording, `${description}, and a long second press`).toBeNull();
+      }
       const atRest = wait(scene.isChordDown ? letGo(scene, SPOKEN_MS) : scene, SPOKEN_MS);
       const pressed = press(atRest);
       if (!atRest.recording) expect(pressed.recording, description).not.toBeNull();

@@ -125,10 +125,6 @@ export class NativeGlobalKeyListener extends EventEmitter<{
     });
   }
 
-  async pressPaste(): Promise<boolean> {
-    return (await this.ask("paste")).sent === true;
-  }
-
   /** The program may be missing, during an update for example, and then be there again. */
   #trySpawn(): void {
     try {
@@ -141,7 +137,7 @@ export class NativeGlobalKeyListener extends EventEmitter<{
 
   #spawn(): void {
     const binaryPath = this.#binaryPath || resolveNativeKeyListenerPath();
-    this.#lastActivityAtMs = Date.now();
+    this.#lastActivityAtMs = performance.now();
     const proc = this.#launch(binaryPath);
     this.#proc = proc;
     this.#info("spawned", { pid: this.#pid(), binaryPath, restartCount: this.#restartCount });
@@ -179,7 +175,7 @@ export class NativeGlobalKeyListener extends EventEmitter<{
   }
 
   #checkActivity(): void {
-    const lastActivityAgeMs = Date.now() - this.#lastActivityAtMs;
+    const lastActivityAgeMs = Math.round(performance.now() - this.#lastActivityAtMs);
     if (lastActivityAgeMs <= HEARTBEAT_TIMEOUT_MS) return;
     this.#warn("heartbeat_timeout", { pid: this.#pid(), lastActivityAgeMs });
     this.#abandonProcess();
@@ -237,7 +233,7 @@ export class NativeGlobalKeyListener extends EventEmitter<{
       this.#logger.warn(`global-key-listener returned invalid JSON (${line.length} characters).`);
       return;
     }
-    this.#lastActivityAtMs = Date.now();
+    this.#lastActivityAtMs = performance.now();
     this.#restartCount = 0;
     if (!isRecord(message)) return;
     const { type } = message;

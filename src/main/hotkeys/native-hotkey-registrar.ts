@@ -38,8 +38,6 @@ export type HotkeyRegistrar = {
   getHeldMs(key: string): number;
   waitForGestureKeysReleased: GestureReleaseWait;
   askKeyListener: NativeGlobalKeyListener["ask"];
-  /** Presses Ctrl+V on Linux. False: a held key was in the way, and nothing was pasted. */
-  pressPaste(): Promise<boolean>;
   /** Elsewhere another program presses the keys. */
   watchPaste: ReturnType<typeof createOwnPaste>["watch"];
   /** While on, a new shortcut can be recorded without setting off gestures. False: no listener. */
@@ -53,7 +51,7 @@ export function createNativeHotkeyRegistrar(
       logger: Pick<Console, "info" | "warn">;
     }) => Pick<
       NativeGlobalKeyListener,
-      "on" | "start" | "stop" | "registerHotkeys" | "resetInputState" | "pressPaste" | "ask"
+      "on" | "start" | "stop" | "registerHotkeys" | "resetInputState" | "ask"
     >;
     logger?: Pick<Console, "info" | "warn">;
   } = {},
@@ -118,7 +116,7 @@ export function createNativeHotkeyRegistrar(
   }
 
   function sweepStuckKeys(): void {
-    const isReleaseAwaited = gesture.name === "holding" || gesture.name === "latchedHeld";
+    const isReleaseAwaited = ["holding", "doubleTapped", "latchedHeld"].includes(gesture.name);
     const isStillHeld = (key: string) => isReleaseAwaited && chords?.baseKeys.includes(key);
     heldKeys.forgetPresses(heldKeys.getStuckKeys().filter((key) => !isStillHeld(key)));
   }
@@ -173,11 +171,6 @@ export function createNativeHotkeyRegistrar(
     listener?.registerHotkeys(captureMode || !chords ? [] : listHotkeyChords(chords));
   }
 
-  async function pressPaste(): Promise<boolean> {
-    if (!listener) throw new Error("There is no key listener.");
-    return listener.pressPaste();
-  }
-
   function getHeldMs(key: string): number {
     const nowMs = performance.now();
     return nowMs - (heldKeys.pressed.get(key) ?? nowMs);
@@ -228,7 +221,6 @@ export function createNativeHotkeyRegistrar(
     getPressedGestureKeys: heldKeys.getObservedGestureKeys,
     getHeldMs,
     waitForGestureKeysReleased: heldKeys.waitForRelease,
-    pressPaste,
     watchPaste: ownPaste.watch,
     setCaptureMode,
     askKeyListener: async (command: string, fields?: Record<string, unknown>) =>
@@ -239,8 +231,9 @@ export function createNativeHotkeyRegistrar(
 function describeGesture(gesture: GestureState) {
   const { name } = gesture;
   const mode = "mode" in gesture ? gesture.mode : "dictation";
-  const isLatched = name === "latched" || name === "latchedHeld";
-  const isActive = name === "holding" || name === "tapped" || name === "latchedHeld";
+  const isLatchedHeld = name === "latchedHeld" || name === "doubleTapped";
+  const isLatched = name === "latched" || isLatchedHeld;
+  const isActive = name === "holding" || name === "tapped" || isLatchedHeld;
   return {
     activeGesture: isActive ? { mode, latched: isLatched, released: name === "tapped" } : null,
     latchedMode: isLatched ? mode : "",

@@ -13,9 +13,6 @@ export class ScriptedKeyListener extends EventEmitter {
   async ask() {
     return { sent: true };
   }
-  async pressPaste() {
-    return true;
-  }
   registerHotkeys(chords: unknown) {
     this.chords = chords;
     return true;
