@@ -6,6 +6,7 @@ import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import { getActiveWindowInfo } from "../native/active-window.ts";
 import { updateIndicatorStatusText } from "../overlay/overlay-indicator.ts";
 import { takeClipboardTurn } from "./clipboard-turns.ts";
+import { type Delivered, isDelivering, tellIfUnwritten } from "./unwritten-texts.ts";
 
 const STUCK_KEYS_TIMEOUT_MS = 5000;
 const RELEASE_SETTLE_MS = 40;
@@ -17,7 +18,7 @@ const OBSTACLES = {
     "Paste was skipped because the active window changed while the hotkey was being released.",
 };
 
-type DeliveryOptions = DeliveryTarget & { traceDetails: TraceDetail[] };
+type DeliveryOptions = DeliveryTarget & { text: string; traceDetails: TraceDetail[] };
 
 /**
  * Writes the clipboard and pastes, or only writes it when there is an obstacle to tell of. Null when
@@ -26,7 +27,6 @@ type DeliveryOptions = DeliveryTarget & { traceDetails: TraceDetail[] };
 type Delivery<Result> = (obstacle: string | undefined) => Promise<Result | null>;
 
 let lastDelivery: Promise<unknown> = Promise.resolve();
-let unfinishedCount = 0;
 
 /**
  * All texts for other programs pass here, one at a time, in the order in which they were asked for.
@@ -34,12 +34,11 @@ let unfinishedCount = 0;
  * release, for as long as the user goes on speaking; and when another window is in front by then, the
  * text stays on the clipboard.
  */
-export function deliverInTurn<Result>(
+export function deliverInTurn<Result extends Delivered>(
   options: DeliveryOptions,
   deliver: Delivery<Result>,
 ): Promise<Result> {
   const way = watchWay(options);
-  unfinishedCount += 1;
   const delivery = lastDelivery.then(async () => {
     while (true) {
       const obstacle = await way.untilClear();
@@ -47,8 +46,8 @@ export function deliverInTurn<Result>(
       if (result !== null) return result;
     }
   });
-  lastDelivery = delivery.catch(() => {}).finally(() => (unfinishedCount -= 1));
-  return delivery;
+  lastDelivery = delivery.catch(() => {});
+  return tellIfUnwritten(options.text, delivery);
 }
 
 function watchWay({ targetHwnd, traceDetails }: DeliveryOptions) {
@@ -65,7 +64,7 @@ function watchWay({ targetHwnd, traceDetails }: DeliveryOptions) {
   const noteTarget = () => {
     target ??= targetHwnd || readFrontWindow("before");
   };
-  if (unfinishedCount > 0 || isAnyKeyHeld()) noteTarget();
+  if (isDelivering() || isAnyKeyHeld()) noteTarget();
   let refusedSinceMs = 0;
 
   /** Answers why the text has to stay on the clipboard. */

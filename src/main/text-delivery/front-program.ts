@@ -1,9 +1,9 @@
 import { registerHotkey } from "../hotkeys/hotkeys.ts";
 
-/** How the program in front pastes on Linux. */
+/** How the program in front pastes. */
 export type FrontProgram = {
   /** Its window, for the key listener. */
-  window: unknown;
+  window?: unknown;
   keys: readonly string[];
   /** Each line may run as a command there. */
   isTerminal?: boolean;
@@ -16,13 +16,11 @@ export type FrontProgram = {
   isSlow?: boolean;
 };
 
-type PasteWay = Omit<FrontProgram, "window">;
+const CTRL_V: FrontProgram = { keys: ["Ctrl", "V"] };
+const TERMINAL: FrontProgram = { keys: ["Ctrl", "Shift", "V"], isTerminal: true };
 
-const CTRL_V: PasteWay = { keys: ["Ctrl", "V"] };
-const TERMINAL: PasteWay = { keys: ["Ctrl", "Shift", "V"], isTerminal: true };
-
-/** By the class of their windows; the first that fits. */
-const PASTE_WAYS: readonly [programs: RegExp, way: PasteWay][] = [
+/** On Linux, by the class of their windows; the first that fits. */
+const PASTE_WAYS: readonly [programs: RegExp, way: FrontProgram][] = [
   // Ctrl+Y does other things for those who use Emacs with the keys of vi.
   [/^emacs/i, { keys: ["Shift", "Insert"] }],
   [/^u?xterm|rxvt/i, { keys: ["Shift", "Insert"], isTerminal: true, wantsSelection: true }],
@@ -33,7 +31,14 @@ const PASTE_WAYS: readonly [programs: RegExp, way: PasteWay][] = [
 ];
 
 export async function readFrontProgram(): Promise<FrontProgram> {
-  const { window, program } = await registerHotkey.askKeyListener("front_program");
+  if (process.platform === "darwin") return { keys: ["Cmd", "V"] };
+  if (process.platform === "win32") return CTRL_V;
+  const answer = await registerHotkey.askKeyListener("front_program").catch(() => null);
+  const { window, program } = answer ?? {};
   const [, way] = PASTE_WAYS.find(([programs]) => programs.test(String(program))) ?? [];
   return { window, ...(way ?? CTRL_V) };
 }
+
+/** Not every shell asks for marks around what is pasted. */
+export const mayRun = (text: string, { isTerminal }: FrontProgram): boolean =>
+  isTerminal === true && /[\r\n]/.test(text);

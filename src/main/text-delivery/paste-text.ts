@@ -1,4 +1,3 @@
-import { clipboard } from "electron";
 import { appendTraceDetailTiming } from "../../shared/history/history-entry-payload.ts";
 import type { TraceDetail } from "../../shared/history/trace-detail.ts";
 import type {
@@ -9,7 +8,7 @@ import type {
 import { trimmed } from "../../shared/trimmed.ts";
 import { deliverInTurn } from "./deliver-in-turn.ts";
 import { polishTextForDictationInsertion } from "./dictation-insertion-polish.ts";
-import { type FrontProgram, readFrontProgram } from "./front-program.ts";
+import { type FrontProgram, mayRun, readFrontProgram } from "./front-program.ts";
 import { pasteAtCaret, pressPaste } from "./paste-keystroke.ts";
 import { withoutControlCharacters } from "./without-control-characters.ts";
 import { writeClipboardText } from "./write-clipboard-text.ts";
@@ -24,21 +23,17 @@ const HANGS = "The program in front does not answer. Text is in the clipboard.";
 export function pasteText(text: unknown, options: PasteTextOptions = {}): Promise<PasteTextResult> {
   const traceDetails: TraceDetail[] = [];
   const input = withoutControlCharacters(String(text ?? ""));
-  return deliverInTurn({ ...options, traceDetails }, async (obstacle) => {
+  return deliverInTurn({ ...options, text: input, traceDetails }, async (obstacle) => {
     const polished =
       options.polish === true
         ? await polishTextForDictationInsertion(input, traceDetails)
         : { text: input, decisions: [] };
-    const isNative = process.platform === "win32" || process.platform === "darwin";
-    const front = isNative ? null : await readFrontProgram();
+    const front = await readFrontProgram();
     const writeStartedAtMs = Date.now();
-    await writeClipboardText(polished.text);
-    if (front?.wantsSelection) await clipboard.selection.writeText(polished.text);
+    await writeClipboardText(polished.text, front);
     appendTraceDetailTiming(traceDetails, "output_paste_main_clipboard_write", writeStartedAtMs);
 
-    // Not every shell asks for marks around what is pasted.
-    const mayRun = front?.isTerminal && /[\r\n]/.test(polished.text);
-    const reason = obstacle ?? (mayRun ? HAS_LINES : undefined);
+    const reason = obstacle ?? (mayRun(polished.text, front) ? HAS_LINES : undefined);
     const fallback = reason ? leftOnClipboard(reason) : await paste(front, traceDetails);
     return (
       fallback && {
@@ -61,7 +56,7 @@ const leftOnClipboard = (deliveryError: string): ClipboardFallback => ({
 
 /** Null when a held key was in the way, so that nothing was pasted. */
 async function paste(
-  front: FrontProgram | null,
+  front: FrontProgram,
   traceDetails: TraceDetail[],
 ): Promise<ClipboardFallback | null> {
   const startedAtMs = Date.now();
@@ -69,7 +64,7 @@ async function paste(
     const reply = await pasteAtCaret();
     return reply && readWindowsReply(reply, startedAtMs, traceDetails);
   }
-  const isDone = front ? await pressPaste(front) : await pasteAtCaret();
+  const isDone = process.platform === "darwin" ? await pasteAtCaret() : await pressPaste(front);
   appendTraceDetailTiming(traceDetails, "output_paste_main_simulate_keystroke", startedAtMs);
   if (isDone === false) return leftOnClipboard(HANGS);
   return isDone && {};

@@ -14,6 +14,7 @@ import {
   stopNativeContextReader,
 } from "../native/native-context-reader.ts";
 import { execNativeTextWriterJson, stopNativeTextWriter } from "../native/native-text-writer.ts";
+import { applyIndicatorState } from "../overlay/overlay-indicator.ts";
 import { pasteText } from "./paste-text.ts";
 import { captureSelectedTextForCopilot } from "./selected-text-capture.ts";
 import { typeText } from "./type-text.ts";
@@ -33,7 +34,6 @@ vi.mock(
   "../hotkeys/native-global-key-listener.ts",
   () => import("../hotkeys/scripted-key-listener.fixture.ts"),
 );
-vi.mock("../overlay/overlay-indicator.ts", () => ({ updateIndicatorStatusText: () => true }));
 vi.mock("electron", () => {
   class ClipboardItem {
     readonly payloads: Record<string, string>;
@@ -103,6 +103,7 @@ require("node:readline").createInterface({ input: process.stdin }).on("line", (l
   }
   // On a busy machine a program's start alone takes longer than some commands may.
   setPlatform("win32");
+  applyIndicatorState({ phase: "processing", mode: "transcription" });
   registerHotkey(DEFAULT_CONFIG);
   script({});
   const patient = { timeoutMs: 30_000 };

@@ -1,5 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { clipboard } from "electron";
+import type { FrontProgram } from "./front-program.ts";
 
 const RETRY_MS = 50;
 const MAX_ATTEMPTS = 8;
@@ -7,13 +8,19 @@ const MAX_ATTEMPTS = 8;
 const readText = () => clipboard.readText().catch(() => "");
 const withoutReturns = (text: string) => text.replaceAll("\r", "");
 
+export async function isOnClipboard(texts: readonly string[]): Promise<boolean> {
+  const found = withoutReturns(await readText());
+  return texts.some((text) => withoutReturns(text) === found);
+}
+
 /**
  * Windows lends the clipboard to one program at a time, and nobody says that a text didn't get there.
  * A paste would then bring what was copied before, and that may be a password.
  */
-export async function writeClipboardText(text: string): Promise<void> {
+export async function writeClipboardText(text: string, front?: FrontProgram): Promise<void> {
   if (process.platform !== "win32") {
     await clipboard.writeText(text);
+    if (front?.wantsSelection) await clipboard.selection.writeText(text);
     return;
   }
   const former = await readText();

@@ -7,12 +7,12 @@ import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
 import { connectEnginePage } from "../hotkeys/engine-page.fixture.ts";
 import { registerHotkey } from "../hotkeys/hotkeys.ts";
+import { applyIndicatorState } from "../overlay/overlay-indicator.ts";
 import { pasteText } from "./paste-text.ts";
 
 /** What blocks the thread keeps the test's own time-out from coming. */
 const LIMITED = { timeout: 10_000 };
 
-vi.mock("../overlay/overlay-indicator.ts", () => ({ updateIndicatorStatusText: () => true }));
 const offer = (selection: string) => async (text: string) => {
   execFileSync("xclip", ["-selection", selection], {
     ...LIMITED,
@@ -49,6 +49,7 @@ describe.skipIf(!hasDisplayServer)("on an X11 desktop", () => {
     const display = await new Promise((resolve) => server.stdio[3]?.once("data", resolve));
     vi.stubEnv("DISPLAY", `:${String(display).trim()}`);
     vi.spyOn(console, "info").mockImplementation(() => {});
+    applyIndicatorState({ phase: "processing", mode: "transcription" });
     registerHotkey(DEFAULT_CONFIG);
     // The listener says nothing when it is ready to hear: tap a key until it does. One that is down
     // already gives no second event.

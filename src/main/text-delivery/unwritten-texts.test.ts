@@ -1,0 +1,73 @@
+import { beforeEach, expect, it, vi } from "vitest";
+import { registerHotkey } from "../hotkeys/hotkeys.ts";
+import { applyIndicatorState } from "../overlay/overlay-indicator.ts";
+import { overlayState } from "../overlay/overlay-state.ts";
+import { tellIfUnwritten } from "./unwritten-texts.ts";
+
+const desktop = vi.hoisted(() => ({ clipboard: "" }));
+vi.mock("electron", () => ({
+  clipboard: {
+    readText: async () => desktop.clipboard,
+    writeText: async (text: string) => {
+      desktop.clipboard = text;
+    },
+  },
+}));
+
+const speak = () => applyIndicatorState({ phase: "recording", mode: "transcription" });
+const beQuiet = () => applyIndicatorState({ phase: "idle", mode: "none" });
+const toldOf = () => overlayState.toasts.active?.message;
+
+/** As the deliveries do: each text goes onto the clipboard first. */
+async function deliver(insertedText: string, channel = "paste") {
+  desktop.clipboard = insertedText;
+  await tellIfUnwritten(insertedText, Promise.resolve({ insertedText, channel }));
+}
+const leave = (text: string) => deliver(text, "clipboard-fallback");
+
+let program = "";
+beforeEach(async () => {
+  vi.useFakeTimers();
+  vi.spyOn(registerHotkey, "askKeyListener").mockImplementation(async () => ({ program }));
+  return () => vi.useRealTimers();
+});
+
+it("puts texts that stayed on the clipboard back once nobody speaks, until they were read", async () => {
+  program = "Gnome-terminal";
+  speak();
+  await leave("One.");
+  await deliver("Two.");
+  expect(toldOf()).toBeUndefined();
+  beQuiet();
+  await vi.waitUntil(toldOf);
+  expect(desktop.clipboard).toBe("One.");
+  expect(toldOf()).toContain("press Ctrl+Shift+V to paste");
+
+  await vi.advanceTimersByTimeAsync(1000);
+  speak();
+  expect(toldOf()).toBeUndefined();
+  await deliver("Three.");
+  await leave("Four\nand five.");
+  beQuiet();
+  await vi.waitUntil(toldOf);
+  expect(desktop.clipboard).toBe("One. Four\nand five.");
+  expect(toldOf()).toContain("each line would run");
+
+  await vi.advanceTimersByTimeAsync(5000);
+  speak();
+  await deliver("Six.");
+  beQuiet();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([desktop.clipboard, toldOf()]).toEqual(["Six.", undefined]);
+});
+
+it("leaves alone what the user has copied since, and names the history", async () => {
+  program = "Gedit";
+  speak();
+  await expect(tellIfUnwritten("One.", Promise.reject(new Error("no listener")))).rejects.toThrow();
+  desktop.clipboard = "copied";
+  beQuiet();
+  await vi.waitUntil(toldOf);
+  expect(desktop.clipboard).toBe("copied");
+  expect(toldOf()).toContain("in the history");
+});
