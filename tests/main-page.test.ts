@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { IDLE_DICTATION } from "../renderer/main/state/dictation-snapshot-store.ts";
 import { IDLE_STATUS } from "../renderer/main/state/meeting-ui-store.ts";
+import { ALL_READY } from "../renderer/main/state/voice-capability.fixture.ts";
 import { signedOutAuthState } from "../src/shared/cloud/account.ts";
 import { DEFAULT_CONFIG } from "../src/shared/settings/config-defaults.ts";
 import { answerRequest, createMainPageStage } from "./scripted-main-page.ts";
@@ -11,6 +12,7 @@ const ANSWERS = {
   getAuthState: SIGNED_IN,
   getConfig: { ...DEFAULT_CONFIG, app: { ...DEFAULT_CONFIG.app, appearance: { theme: "dark" } } },
   getRuntimePolicy: {},
+  getVoiceCapability: ALL_READY,
   getEngineState: {},
   listHistory: { items: [], total: 0 },
   invokeEngine: { ok: true, value: null },

@@ -1,6 +1,7 @@
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { IDLE_DICTATION } from "../renderer/main/state/dictation-snapshot-store.ts";
+import { ALL_READY } from "../renderer/main/state/voice-capability.fixture.ts";
 import {
   ENTITLEMENT_KEYS,
   type Entitlements,
@@ -118,6 +119,21 @@ it("gives the keys to what can be done when a practice can't begin, and leaves t
   await page.evaluate(() => delete script.answers.getVoiceCapability);
   await retry.press("Enter");
   await page.locator("button:focus", { hasText: "Checking…" }).waitFor();
+  await page.close();
+});
+
+it("says why a press would not be heard, where to mend it, and that it is ready only then", async () => {
+  const routes = { ...ALL_READY.routes, transcription: "local" };
+  const models = { ...ALL_READY.models, transcription: "missing" };
+  const getVoiceCapability = { ...ALL_READY, routes, models };
+  const page = await stage.open({ answers: { ...ANSWERS, getVoiceCapability } });
+  await page.getByText("The dictation model isn't on this computer yet.").waitFor();
+  await page.getByRole("button", { name: "Open settings" }).click();
+  await page.getByRole("heading", { name: "Dictation Mode", exact: true }).waitFor();
+  await page.getByRole("tab", { name: "Dictation" }).click();
+  expect(await page.getByText("Ready").count()).toBe(0);
+  await page.evaluate((payload) => script.send("onVoiceCapabilityState", payload), ALL_READY);
+  await page.getByText("Ready, Ada").waitFor();
   await page.close();
 });
 

@@ -13,6 +13,17 @@ function getActionLabel(blocker: StartBlocker): string {
   return blocker.action === "request-permission" ? "Allow and retry" : "Retry";
 }
 
+function getTexts({ code }: StartBlocker, isLocal: boolean): { title: string; advice: string } {
+  if (code === "settings-required") {
+    const advice = "You can skip this practice, or choose Cloud in Settings.";
+    return { title: "Copilot needs the cloud", advice };
+  }
+  return {
+    title: isLocal ? "This practice isn't ready yet" : "Cloud practice isn't ready yet",
+    advice: "Fix the issue, then retry this practice. You can also skip it and continue setup.",
+  };
+}
+
 export function PracticeBlockerCard({ blocker }: { blocker: StartBlocker }) {
   const { snapshot, isRefreshing } = useVoiceCapabilityStore();
   const button = useRef<HTMLButtonElement>(null);
@@ -21,21 +32,17 @@ export function PracticeBlockerCard({ blocker }: { blocker: StartBlocker }) {
     if (document.activeElement === document.body) button.current?.focus();
   }, []);
   const isLocal = snapshot !== null && isHeardHere(snapshot);
+  const { title, advice } = getTexts(blocker, isLocal);
   return (
     <div className="mx-auto grid w-full max-w-lg gap-6">
-      <StepHeading
-        title={isLocal ? "This practice isn't ready yet" : "Cloud practice isn't ready yet"}
-        description={blocker.message}
-      />
+      <StepHeading title={title} description={blocker.message} />
       {!isLocal && (
         <DescriptionText>
           Onboarding uses Tovrin Cloud and does not require a local model download.
         </DescriptionText>
       )}
       <Card className="grid justify-items-start gap-4 p-5">
-        <DescriptionText>
-          Fix the issue, then retry this practice. You can also skip it and continue setup.
-        </DescriptionText>
+        <DescriptionText>{advice}</DescriptionText>
         <Button
           {...ALLOW_BLUR}
           ref={button}

@@ -24,7 +24,7 @@ export function planOnboardingPractice(
     return planDictation(snapshot, isPlain ? "transcribe" : "rewrite");
   }
   if (snapshot.routes.transcription === "local") {
-    const message = "You chose Local, and Copilot answers in the cloud.";
+    const message = "You chose Local: what you say stays on this computer.";
     return blocked({ code: "settings-required", message, action: "open-settings" });
   }
   return planVoiceStart(snapshot, {

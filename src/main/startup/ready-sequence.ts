@@ -157,9 +157,9 @@ function bootstrap(): void {
     runtimePolicy,
     showMainWindow,
     onAuthStateChanged: (authState) => {
-      accountPreferences.handleAuthStateChanged(authState);
-      // Which voice features can start depends on the account.
+      // First: the pages that a sign-in opens show which voice features can start.
       context.publishVoiceCapability?.();
+      accountPreferences.handleAuthStateChanged(authState);
     },
   });
   const accountPreferences = createAccountPreferences({
