@@ -114,16 +114,6 @@ async function deliverText(stopped: StoppedRecording): Promise<void> {
   } finally {
     stopped.deliveryCompletedAtMs = Date.now();
   }
-  if (stopped.deliveryChannel === "clipboard-fallback") {
-    showRuntimeToast({
-      title: "Transcription copied",
-      message: "Transcribed and copied to clipboard — press Ctrl+V to paste.",
-      variant: "warning",
-      durationMs: 5000,
-      dedupeKey: "recording:clipboard_fallback",
-      cooldownMs: 0,
-    });
-  }
 }
 
 function skipDelivery(stopped: StoppedRecording, plan: CopilotOutputDeliveryPlan): void {

@@ -105,8 +105,7 @@ async function writeResult(item: HistoryEntryDetail, result: HistoryRetryResult)
       textLength: finalText.length,
     }),
   );
-  const isOnClipboard =
-    delivery.channel === "clipboard-fallback" || delivery.channel === "clipboard";
+  const isOnClipboard = delivery.channel === "clipboard";
   setError(isOnClipboard ? `${message} ${PASTE_HINT}` : message);
   if (isOnClipboard) {
     showRuntimeToast({ title: "Transcription copied", message: PASTE_HINT, variant: "info" });

@@ -8,7 +8,7 @@ import { isOnClipboard, writeClipboardText } from "./write-clipboard-text.ts";
 export type Delivered = { insertedText: string; channel?: string };
 
 const TOAST_MS = 5000;
-/** Whoever speaks on sooner has hardly seen the toast. */
+/** Whoever speaks on later has read the toast, and may have pasted by hand. */
 const READ_MS = 3000;
 
 /** Left on the clipboard instead of being pasted, and not told of yet, or not for long enough. */
@@ -65,16 +65,15 @@ async function tell(): Promise<void> {
   }).catch(() => false);
   // Somebody speaks again: the next pause tells.
   if (toast !== own) return;
-  showOverlayToast({
-    ...(isBack ? describePaste(text, front) : IN_HISTORY),
-    variant: "warning",
-    durationMs: TOAST_MS,
-  });
-  setTimeout(() => {
+  const words = isBack ? describePaste(text, front) : IN_HISTORY;
+  const request = { ...words, variant: "warning", durationMs: TOAST_MS, isUnwritten: true };
+  const shownAtMs = Date.now();
+  const onGone = (isRead: boolean) => {
     if (toast !== own) return;
     toast = null;
-    unwritten = [];
-  }, READ_MS).unref();
+    if (isRead || Date.now() - shownAtMs >= READ_MS) unwritten = [];
+  };
+  showOverlayToast(request, { onGone });
 }
 
 const IN_HISTORY = {
