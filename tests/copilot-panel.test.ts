@@ -389,6 +389,45 @@ it("never loses the keys while pictures are chosen", async () => {
   await page.close();
 });
 
+it("lets nothing that comes late disturb whoever is at work in it", async () => {
+  const panel = await openPanel();
+  const { page } = panel;
+  await panel.openSession(1, { transcriptCleaned: "Which one?" });
+  await expect.poll(() => focusedName(page)).toBe("Question");
+  await page.keyboard.press("Home");
+  // The system says once more that the panel is in front.
+  await panel.send("onPanelFocusInput", {});
+  await page.waitForTimeout(100);
+  await page.keyboard.type("Robin, ");
+  const input = page.getByRole("textbox");
+  expect(await input.inputValue()).toBe("Robin, Which one?");
+
+  const picker = page.getByRole("dialog", { name: "Add context" });
+  await page.getByRole("button", { name: "Add context" }).click();
+  await picker.waitFor();
+  await panel.send("onPanelFocusInput", {});
+  const transcript = "Or both?";
+  await panel.send("onPanelTranscriptionDone", { source: "copilot-panel", transcript });
+  await page.waitForTimeout(300);
+  expect(await input.inputValue()).toBe("Robin, Which one? Or both?");
+  await page.getByRole("button", { name: "Notes Minutes" }).click();
+  await page.getByText("1/6 screenshots selected").waitFor();
+
+  // A press while the picker fades is one all the same.
+  const state = await page.evaluate(async () => {
+    const rows = document.querySelectorAll<HTMLElement>("[role=dialog] button");
+    const close = new KeyboardEvent("keydown", { key: "Escape", bubbles: true });
+    document.activeElement?.dispatchEvent(close);
+    await Promise.resolve();
+    for (const row of rows) if (row.textContent.includes("Inbox")) row.click();
+    return rows[0]?.closest<HTMLElement>("[role=dialog]")?.dataset.state;
+  });
+  expect(state).toBe("closed");
+  await page.getByRole("button", { name: "Preview Mail" }).waitFor();
+  await picker.waitFor({ state: "hidden" });
+  await page.close();
+});
+
 it("keeps all buttons in reach however many pictures go with a question", async () => {
   const panel = await openPanel();
   const { page } = panel;

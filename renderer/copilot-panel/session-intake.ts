@@ -11,7 +11,7 @@ import { dateScreenshots } from "./context/screenshot-selection.ts";
 import { refreshScreenshotSources } from "./context/screenshot-sources.ts";
 import { EMPTY_HISTORY_SEED } from "./conversation/history-seed.ts";
 import { followSessionRecording, getSpokenTabId } from "./conversation/panel-dictation.ts";
-import { focusQuestionInput } from "./conversation/question-inputs.ts";
+import { focusQuestionInput, takeKeysInFront } from "./conversation/question-inputs.ts";
 import { takeStoredChat } from "./conversation/stored-chat-session.ts";
 import {
   createSessionTab,
@@ -93,7 +93,7 @@ export function receiveSessions(): () => void {
   const stops = [
     bridge().onPanelNewSession(receiveSession),
     bridge().onPanelContextUpdate(receiveContext),
-    bridge().onPanelFocusInput(() => focusQuestionInput()),
+    bridge().onPanelFocusInput(takeKeysInFront),
   ];
   // After subscribing: it brings all that no page has taken yet.
   bridge().panelSignalReady();
