@@ -8,6 +8,8 @@ const SERVICE_MS = 500;
 const SPOKEN_MS = 1100;
 /** Nobody asks again while the last answer is still being put away. */
 const REST_MS = 700;
+/** The first questions after a start take twice as long as all others. */
+const WARM_UP_COUNT = 3;
 const KEYSTROKE_MS = 20;
 
 const isPill = (run: BenchRun, phase: string) =>
@@ -73,10 +75,12 @@ export async function compareQuestions(run: BenchRun, count: number): Promise<Ro
     return run.tovrin.inPage("main", `api.saveConfig(${JSON.stringify(change)})`);
   };
   let asked = 0;
-  const answered = await repeat(count, () => {
+  const askNext = () => {
     asked += 1;
     return askOnce(run, `Word${asked}x`);
-  });
+  };
+  await repeat(WARM_UP_COUNT, askNext);
+  const answered = await repeat(count, askNext);
   await openChatByDefault(true);
   const opened = await repeat(count, () => openPanel(run));
   await openChatByDefault(false);
