@@ -9,17 +9,21 @@ import type { RendererSurface } from "../../src/shared/ipc/surface-pages.ts";
 import { type Desktop, startDesktop } from "../../tests/harness/desktop.ts";
 import { signIn } from "../../tests/harness/dictation.ts";
 import { keepOutOfLogs } from "../../tests/harness/private-texts.ts";
+import { waitFor } from "../../tests/harness/start-shell.ts";
 import { startTovrin, type TovrinRun } from "../../tests/harness/start-tovrin.ts";
 import type { ScriptedAnswer } from "../cloud/scripted.ts";
 import { type DevCloud, startDevCloud } from "../cloud/server.ts";
 import { speak } from "../cloud/spoken.ts";
 import type { Chance } from "./chance.ts";
 import { firstRequestId, type SpokenText, type StoredRequest, sentenceOf } from "./spoken-texts.ts";
+import { openTextWindows, type TextWindow } from "./text-windows.ts";
 
 const HISTORY = ".config/Tovrin-Desktop-Dev/history-v7.sqlite";
 const START_TIMEOUT_MS = 40_000;
 const LISTEN_TIMEOUT_MS = 6000;
 const PAGE_TIMEOUT_MS = 3000;
+const SIGN_IN_TIMEOUT_MS = 30_000;
+const SIGN_IN_AGAIN_TIMEOUT_MS = 100_000;
 /** What takes less than a second counts as a slip of the key. */
 const SPOKEN_MS = [1200, 2600] as const;
 const ANSWER_MS = [50, 2000] as const;
@@ -33,6 +37,8 @@ export interface DayRun {
   readonly chance: Chance;
   readonly cloud: DevCloud;
   readonly desktop: Desktop;
+  /** The first has the keyboard at the beginning of each round. */
+  readonly windows: readonly [TextWindow, TextWindow];
   readonly home: string;
   readonly historyFile: string;
   /** The one that runs now. */
@@ -44,6 +50,7 @@ export interface DayRun {
   /** Told of each text, should it go wrong. */
   story: string;
   unheardCount: number;
+  complain(problem: string): void;
   inPage<Answer>(surface: RendererSurface, code: string): Promise<Answer>;
   /** The request that is being spoken, or "". */
   findListening(): Promise<string>;
@@ -73,6 +80,7 @@ export async function startDayRun(
   const historyFile = join(home, HISTORY);
   const cloud = await startDevCloud({ port: 0 });
   const desktop = await startDesktop();
+  const { windows, close: closeWindows } = await openTextWindows(desktop);
   const microphone = join(desktop.folder, "microphone.wav");
   writeFileSync(microphone, speak("the meeting starts at ten in the morning and ends at noon").wav);
   cloud.script.copilotQuestions = Number.POSITIVE_INFINITY;
@@ -109,13 +117,19 @@ export async function startDayRun(
   };
 
   /** A page that was killed a moment ago may never answer. */
-  const inPage = <Answer>(surface: RendererSurface, code: string): Promise<Answer> =>
+  const answerOf = <Answer>(
+    answer: Promise<Answer>,
+    surface: RendererSurface,
+    timeoutMs: number,
+  ): Promise<Answer> =>
     Promise.race([
-      tovrin.inPage<Answer>(surface, code),
-      delay(PAGE_TIMEOUT_MS).then(() => {
+      answer,
+      delay(timeoutMs).then(() => {
         throw new Error(`The ${surface} page does not answer.`);
       }),
     ]);
+  const inPage = <Answer>(surface: RendererSurface, code: string): Promise<Answer> =>
+    answerOf(tovrin.inPage<Answer>(surface, code), surface, PAGE_TIMEOUT_MS);
 
   async function findListening(): Promise<string> {
     const code = "api.getEngineState().then((state) => state.voiceSession?.active ?? null)";
@@ -138,7 +152,8 @@ export async function startDayRun(
   }
 
   const run: DayRun = {
-    ...{ chance, cloud, desktop, home, historyFile, spoken, moods, inPage, findListening },
+    ...{ chance, cloud, desktop, windows, home, historyFile, spoken, moods, inPage, findListening },
+    complain,
     get tovrin() {
       return tovrin;
     },
@@ -162,8 +177,13 @@ export async function startDayRun(
     },
 
     async signInAgain() {
-      const state = await tovrin.inPage<PublicAuthState>("main", "api.getAuthState()");
-      if (!state.isAuthenticated) await signIn(tovrin);
+      const tryToSignIn = async () => {
+        const state = await inPage<PublicAuthState>("main", "api.getAuthState()");
+        if (!state.isAuthenticated) await answerOf(signIn(tovrin), "main", SIGN_IN_TIMEOUT_MS);
+        return true;
+      };
+      const isSignedIn = () => tryToSignIn().catch(() => false);
+      await waitFor("the sign-in", isSignedIn, SIGN_IN_AGAIN_TIMEOUT_MS);
     },
 
     async strike(...keys) {
@@ -208,6 +228,7 @@ export async function startDayRun(
 
     async stop({ keepsHome }) {
       await tovrin.stop().catch(() => {});
+      closeWindows();
       await desktop.stop();
       await cloud.stop();
       if (!keepsHome) rmSync(home, { recursive: true, force: true, maxRetries: 5 });

@@ -47,7 +47,7 @@ export async function liveLongDay(seed: number, durationMs: number, log: (line: 
   };
   const chance = createChance(seed);
   const run = await startDayRun(chance, complain);
-  const { desktop, spoken } = run;
+  const { spoken, windows } = run;
   const { faults, heal } = createFaults(run);
   const uses = listUses(async () => {
     if (chance() < SHARE_INTERRUPTED) await perform(report.faults, faults);
@@ -72,8 +72,11 @@ export async function liveLongDay(seed: number, durationMs: number, log: (line: 
     }
   }
 
+  const readNumbersWritten = async () =>
+    (await Promise.all(windows.map((window) => window.readText()))).flatMap(readNumbers);
+
   async function readEndings(): Promise<{ text: SpokenText; ending: Ending }[]> {
-    const written = readNumbers((await desktop.readText()).text);
+    const written = await readNumbersWritten();
     const stored = run.readStored();
     // The user is told so, when keys were held for long that no key listener had seen.
     const isAnyOnClipboard = run.tovrin.lines.some((line) => line.includes(LEFT_ON_CLIPBOARD));
@@ -83,9 +86,9 @@ export async function liveLongDay(seed: number, durationMs: number, log: (line: 
     }));
   }
 
-  function checkWritten(text: string): void {
+  function checkWritten(name: string, text: string): void {
     const rest = readRest(text);
-    if (rest) complain(`nobody said: ${JSON.stringify(rest)}`);
+    if (rest) complain(`nobody said: ${JSON.stringify(rest)} in the ${name}`);
     const written = readNumbers(text);
     const late = written.filter((number) => settled.has(number));
     if (late.length > 0) complain(`written once more, or though canceled: ${late}`);
@@ -112,16 +115,16 @@ export async function liveLongDay(seed: number, durationMs: number, log: (line: 
       writeFileSync(join(run.home, `${text.requestId}.log`), run.tovrin.lines.join("\n"));
       complain(`${ending}: ${text.requestId}, remark ${text.number}${text.story}`);
     }
-    const { text } = await desktop.readText();
-    checkWritten(text);
-    for (const number of readNumbers(text)) settled.add(number);
+    for (const window of windows) checkWritten(window.name, await window.readText());
+    for (const number of await readNumbersWritten()) settled.add(number);
     // What had failed before it was cancelled can be asked for again.
     const stored = new Set(run.readStored().map((entry) => firstRequestId(entry.requestId)));
     for (const { isCanceled, number, requestId } of spoken) {
       if (isCanceled && !stored.has(requestId)) settled.add(number);
     }
     spoken.length = 0;
-    await desktop.clearText();
+    for (const window of windows) await window.clear();
+    await windows[0].focus();
   }
 
   async function dictatePlainly(): Promise<void> {
@@ -131,8 +134,7 @@ export async function liveLongDay(seed: number, durationMs: number, log: (line: 
     // A page that was killed a moment ago may take some seconds to be back.
     const text = (await run.dictate()) ?? (await run.dictate());
     if (!text) return complain("a plain dictation was not heard");
-    const isWritten = async () =>
-      readNumbers((await desktop.readText()).text).includes(text.number);
+    const isWritten = async () => (await readNumbersWritten()).includes(text.number);
     await waitFor("the text", isWritten, PLAIN_TIMEOUT_MS).catch(() =>
       complain(`a plain dictation was not written: ${text.requestId}`),
     );

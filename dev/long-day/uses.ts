@@ -11,6 +11,7 @@ export type Act = readonly [name: string, weight: number, act: (run: DayRun) => 
 
 const PAUSES_MS = [50, 400] as const;
 const SLIP_MS = [20, 150] as const;
+const READ_MS = [300, 4000] as const;
 const SLEEP_MS = [300, 2000] as const;
 const MEETING_MS = [2000, 5000] as const;
 const MEETING_START_TIMEOUT_MS = 8000;
@@ -91,18 +92,81 @@ async function signInAnew({ chance, cloud, inPage, tovrin }: DayRun): Promise<vo
   await signIn(tovrin);
 }
 
-async function holdMeeting({ chance, inPage }: DayRun): Promise<void> {
-  const command = (name: string, ...args: string[]) =>
-    inPage("main", `api.invokeEngine("${name}", ${JSON.stringify(args)})`);
-  const readStatus = async () =>
-    (await inPage<{ meeting?: MeetingStatus }>("main", "api.getEngineState()")).meeting;
-  const isActive = async () => (await readStatus())?.isMeetingActive;
-  await command("setMeetingCaptureMode", "microphone");
-  await command("toggleMeeting");
+const command = ({ inPage }: DayRun, name: string, ...args: string[]) =>
+  inPage("main", `api.invokeEngine("${name}", ${JSON.stringify(args)})`);
+
+const readMeetingStatus = async ({ inPage }: DayRun) =>
+  (await inPage<{ meeting?: MeetingStatus }>("main", "api.getEngineState()")).meeting;
+
+/** However it ends, it is saved. */
+async function holdMeeting(run: DayRun, end: () => Promise<unknown>): Promise<void> {
+  await command(run, "setMeetingCaptureMode", "microphone");
+  await command(run, "toggleMeeting");
+  const isActive = async () => (await readMeetingStatus(run))?.isMeetingActive;
   await waitFor("the meeting", isActive, MEETING_START_TIMEOUT_MS);
-  await delay(chance.between(MEETING_MS));
-  await command("toggleMeeting");
-  await waitFor("the saved meeting", async () => (await readStatus())?.statusText === "Saved");
+  await delay(run.chance.between(MEETING_MS));
+  await end();
+  const isSaved = async () => (await readMeetingStatus(run))?.statusText === "Saved";
+  await waitFor("the saved meeting", isSaved);
+}
+
+const holdWholeMeeting = (run: DayRun) => holdMeeting(run, () => command(run, "toggleMeeting"));
+
+async function signOutInMeeting(run: DayRun): Promise<void> {
+  await holdMeeting(run, () => run.inPage("main", "api.authSignOut()"));
+  await run.signInAgain();
+}
+
+/** Back and forth, also while the last text is still on its way. */
+async function useWindowsInTurn(run: DayRun): Promise<void> {
+  for (let left = run.chance.pick([2, 3, 4]); left > 0; left -= 1) {
+    for (const window of run.windows.toReversed()) {
+      await window.focus();
+      await run.dictate();
+      await delay(run.chance.between(PAUSES_MS));
+    }
+  }
+}
+
+/** Some of them fail, and their user speaks on, or presses what the notice offers. */
+async function failOnTheWay(run: DayRun): Promise<void> {
+  const texts = [];
+  for (let left = run.chance.pick([2, 3, 4]); left > 0; left -= 1) {
+    const error = { code: "unavailable", message: "Out of order." };
+    if (run.chance() < 0.6) run.moods.push({ error });
+    texts.push(await run.dictate());
+    await delay(run.chance.between(PAUSES_MS));
+  }
+  if (run.chance() < 0.3) return;
+  await delay(run.chance.between(READ_MS));
+  // What is asked for again may come behind what was spoken later.
+  for (const text of texts) if (text) text.isRetried = true;
+  const button = `button[data-overlay-action="toast_click"]`;
+  await run.inPage("overlay", `document.querySelector(${JSON.stringify(button)})?.click()`);
+}
+
+/** What the engine page hears with, as far as it was opened since the last look. */
+const KNOW_MICROPHONES = `void (globalThis.openMicrophones ??= (() => {
+  const tracks = [];
+  const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
+  navigator.mediaDevices.getUserMedia = async (wanted) => {
+    const stream = await open(wanted);
+    tracks.push(...stream.getAudioTracks());
+    return stream;
+  };
+  return tracks;
+})())`;
+const UNPLUG_MICROPHONES = `(() => {
+  for (const track of globalThis.openMicrophones.splice(0)) {
+    if (track.readyState === "ended") continue;
+    track.stop();
+    track.dispatchEvent(new Event("ended"));
+  }
+})()`;
+
+async function unplugMicrophone(run: DayRun): Promise<void> {
+  await run.inPage("engine", KNOW_MICROPHONES);
+  await run.dictate(() => run.inPage("engine", UNPLUG_MICROPHONES));
 }
 
 export const listUses = (mayInterrupt: () => Promise<unknown>): readonly Act[] => [
@@ -116,5 +180,9 @@ export const listUses = (mayInterrupt: () => Promise<unknown>): readonly Act[] =
   ["settings", 2, changeSettings],
   ["sleep and wake", 1, sleepAndWake],
   ["new sign-in", 1, signInAnew],
-  ["meeting", 1, holdMeeting],
+  ["meeting", 1, holdWholeMeeting],
+  ["sign-out in a meeting", 1, signOutInMeeting],
+  ["two windows in turn", 3, useWindowsInTurn],
+  ["failing sentences", 3, failOnTheWay],
+  ["microphone unplugged", 1, unplugMicrophone],
 ];
