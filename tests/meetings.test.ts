@@ -103,6 +103,17 @@ it("goes on after ten seconds without the service", async () => {
   expect(saved.finalText).toMatch(/before the storm\n.*Not heard for 0:1\d\n.*and after it/);
 });
 
+it("says since when nobody was heard when the line had died before the end", async () => {
+  await run.start();
+  run.understand("the last words");
+  await run.waitForView("their words", ({ utterances }) => utterances.length > 0);
+  // As if the Wi-Fi were gone: nothing is closed, and nothing answers.
+  for (const { socket } of run.cloud.meetings.hosted().at(-1)?.sides ?? []) socket.pause();
+  await delay(4000);
+  const { finalText } = await run.stopAndSave();
+  expect(finalText).toMatch(/the last words\n.* Not heard for 0:0[4-9]$/);
+});
+
 it("tells two people in one room apart", async () => {
   await run.command("setMeetingCaptureMode", "microphone");
   await run.start();

@@ -26,18 +26,25 @@ const OUTAGES: Record<TranscriptGap["side"], string> = {
   system: "Meeting transcription issue: the others are not heard.",
 };
 
-/** Shown for as long as it lasts. */
-function showOutage(gaps: readonly TranscriptGap[]): void {
-  const [side, other] = new Set(gaps.filter(({ end }) => end === null).map((gap) => gap.side));
-  const message = side ? OUTAGES[other ? "all" : side] : "";
-  setMeetingIssue("connection", message);
-  if (!message) return;
-  showRuntimeFailureToast(message, {
-    title: "Meeting transcription",
-    dedupeKey: "meeting:cloud_outage",
-    cooldownMs: OUTAGE_COOLDOWN_MS,
-    retryable: false,
-  });
+/** Shown for as long as it lasts, and told when it begins, or takes the other side, too. */
+function createOutageNews(): (gaps: readonly TranscriptGap[]) => void {
+  let told: TranscriptGap["side"] | null = null;
+  return (gaps) => {
+    const [side, other] = new Set(gaps.filter(({ end }) => end === null).map((gap) => gap.side));
+    const unheard = (other ? "all" : side) ?? null;
+    const message = unheard ? OUTAGES[unheard] : "";
+    setMeetingIssue("connection", message);
+    // Sides come back one after the other, and the last one is no news.
+    const isNews = unheard !== null && unheard !== told && told !== "all";
+    if (isNews || unheard === null) told = unheard;
+    if (!isNews) return;
+    showRuntimeFailureToast(message, {
+      title: "Meeting transcription",
+      dedupeKey: `meeting:cloud_outage:${unheard}`,
+      cooldownMs: OUTAGE_COOLDOWN_MS,
+      retryable: false,
+    });
+  };
 }
 
 /** Both sides go out apart, and come back as one transcript. */
@@ -46,6 +53,7 @@ export async function startCloudMeetingRealtime(meeting: RunningMeeting): Promis
   let executionId = "";
   let utterances: MeetingUtterance[] = [];
   let isOver = false;
+  const showOutage = createOutageNews();
 
   function follow(event: CloudMeetingRealtimeEvent): void {
     if (event.type === "error") {

@@ -592,11 +592,16 @@ test("who is not heard is told once, and shown for as long as it lasts", async (
   expect(shownError()).toContain("the others are not heard");
   controller.hear(words, { gaps: [lost("system"), lost("mic")] });
   expect(shownError()).toContain("nobody is heard");
+  controller.hear(words, { gaps: [lost("system"), lost("mic", startsAtMs + 45_000)] });
+  expect(shownError()).toContain("the others are not heard");
   controller.hear(words, {
     gaps: [lost("system", startsAtMs + 45_000), lost("mic", startsAtMs + 45_000)],
   });
   expect(shownError()).toBe("");
-  expect(controller.toasts).toHaveLength(1);
+  expect(controller.toasts.map(({ title }) => title)).toEqual([
+    "The others aren't being written down",
+    "Transcript interrupted",
+  ]);
   await toggle();
   expect(controller.saved[0]?.finalText).toBe(
     "[00:03] Guess: Hello\n[00:03] Not heard for 0:42\n[01:00] Guess: and back",

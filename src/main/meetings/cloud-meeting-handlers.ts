@@ -12,12 +12,16 @@ import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
 import { whenPageLeaves } from "../surfaces/page-departure.ts";
 import { inferMeetingSpeakerNames } from "./meeting-service.ts";
-import { SonioxMeetingSession } from "./soniox-meeting-session.ts";
+import { MEETING_PATIENCE, SonioxMeetingSession } from "./soniox-meeting-session.ts";
 
 const MAX_NAMED_TRANSCRIPT_LENGTH = 8000;
 const NOT_ACTIVE: OperationFailure = { success: false, error: "Cloud meeting is not active." };
 
-export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
+export function register(
+  ctx: IpcHandlerContext,
+  registry: IpcRegistry,
+  patience = MEETING_PATIENCE,
+): void {
   /** Held from before the admission, so that a second start is refused meanwhile. */
   let active: { session: SonioxMeetingSession; stopWatching: () => void } | null = null;
 
@@ -52,6 +56,7 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
         return { isAuthenticated, headers: resolveCloudAuthHeaders(ctx, "meetingCloudAccess") };
       },
       emit: (event) => registry.send(page, "cloud-meeting-realtime-event", event),
+      patience,
     });
     // Nobody else would end the meeting of a page that is gone, and every later start would be refused.
     const stopWatching = whenPageLeaves(page, () => {

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import type { DevCloud } from "../../../dev/cloud/server.ts";
 import { startSignedInCloud } from "../../../dev/cloud/signed-in-cloud.ts";
@@ -7,11 +8,23 @@ import type { CloudMeetingRealtimeEvent } from "../../shared/meetings/cloud-meet
 import { applyTranscriptChange } from "../../shared/meetings/transcript-change.ts";
 import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
 import * as cloudMeeting from "./cloud-meeting-handlers.ts";
+import type { MEETING_PATIENCE } from "./soniox-meeting-session.ts";
 
 vi.mock("electron", () => import("../../../dev/cloud/plain-shell.ts"));
 vi.setConfig({ testTimeout: 30_000 });
 
 const WAIT = { timeout: 10_000, interval: 20 };
+/** Little, but enough for an answer on a busy machine. */
+const PATIENCE: typeof MEETING_PATIENCE = {
+  reconnectPausesMs: [0, 100, 200, 400, 800, 1500],
+  steadyConnectionMs: 1000,
+  outageToldAfterMs: 1500,
+  pingIntervalMs: 1500,
+  echoMs: 1000,
+  lastWordsMs: 1500,
+  billMs: 500,
+};
+const patience = { ...PATIENCE };
 
 let cloud: DevCloud;
 let shell: Awaited<ReturnType<typeof startSignedInCloud>>["shell"];
@@ -27,14 +40,18 @@ beforeAll(async () => {
     ...DEFAULT_CONFIG,
     routing: { ...DEFAULT_CONFIG.routing, meeting: { mode: meetingMode } },
   });
-  cloudMeeting.register({ ...signedIn.ctx, getConfig }, shell.registry);
+  cloudMeeting.register({ ...signedIn.ctx, getConfig }, shell.registry, patience);
   shell.onEvent("cloud-meeting-realtime-event", (event) => void events.push(event));
 });
 afterAll(() => cloud.stop());
-beforeEach(() => void events.splice(0));
-afterEach(() => {
+beforeEach(() => {
+  events.splice(0);
+  Object.assign(patience, PATIENCE);
+});
+afterEach(async () => {
   vi.restoreAllMocks();
   Object.assign(cloud.script, { silent: false, hangs: false });
+  await cancel();
 });
 
 const start = (captureMode: "both" | "microphone" = "both") =>
@@ -63,12 +80,8 @@ function holdClock() {
 }
 
 /** For the rest of a test: the last word and the bill may take longer here than people wait for them. */
-function loseNoPatience(): void {
-  const startTimer = globalThis.setTimeout;
-  const startPatiently = (callback: () => void, delayMs = 0) =>
-    startTimer(callback, delayMs < 2000 ? delayMs : 60_000).unref();
-  vi.spyOn(globalThis, "setTimeout").mockImplementation(startPatiently as typeof setTimeout);
-}
+const loseNoPatience = () =>
+  void Object.assign(patience, { echoMs: 60_000, lastWordsMs: 60_000, billMs: 60_000 });
 
 function lastSnapshot() {
   const snapshots = events.filter((event) => event.type === "snapshot");
@@ -83,6 +96,12 @@ function lastSnapshot() {
 }
 
 const gaps = () => lastSnapshot().diagnostics.transcriptGaps;
+/** How many sides were known to be unheard when that was first told. */
+const firstOutage = () =>
+  events
+    .flatMap((event) => (event.type === "snapshot" ? [event.diagnostics.transcriptGaps] : []))
+    .map((gaps) => gaps.filter(({ endedAtMs }) => endedAtMs === null).length)
+    .find((count) => count > 0);
 const openSockets = () =>
   hosted()?.sides.filter(({ socket }) => socket.readyState === socket.OPEN).length;
 
@@ -132,41 +151,61 @@ it("tells of a flood of words a few times a second, and of the last one soon", a
   for (const text of texts) cloud.meetings.say("mic", { tokens: [word(text)] });
   await vi.waitFor(() => expect(lastSnapshot().utterances).toHaveLength(texts.length), WAIT);
   expect(events.length).toBeLessThan(5);
-  await cancel();
 });
 
 it("goes on after a lost network, and tells who is not heard for as long as it lasts", async () => {
   await start();
   cloud.meetings.say("system", { tokens: [word(" Before", { speaker: "1" })] });
   await vi.waitFor(() => expect(lastSnapshot().utterances).toHaveLength(1), WAIT);
-  cloud.goOfflineFor(4000);
-  const open = (source: string) => ({ source, endedAtMs: null });
-  await vi.waitFor(
-    () => expect(gaps()).toMatchObject([expect.anything(), open("system")].reverse()),
-    WAIT,
-  );
+  cloud.goOfflineFor(2500);
+  await vi.waitFor(() => expect(firstOutage()).toBe(2), WAIT);
   await vi.waitFor(() => expect(gaps().every(({ endedAtMs }) => endedAtMs)).toBe(true), WAIT);
   expect(errors()).toEqual([]);
   cloud.meetings.say("system", { tokens: [word(" After", { speaker: "1" })] });
   await vi.waitFor(() => expect(lastSnapshot().utterances).toHaveLength(2), WAIT);
   const [gap] = gaps();
-  expect((gap?.endedAtMs ?? 0) - (gap?.startedAtMs ?? 0)).toBeGreaterThan(4000);
+  expect((gap?.endedAtMs ?? 0) - (gap?.startedAtMs ?? 0)).toBeGreaterThan(2500);
   const [, after] = lastSnapshot().utterances;
   expect(after).toMatchObject({ text: "After", speaker: "Speaker B" });
-  expect(after?.start).toBeGreaterThan(4);
+  expect(after?.start).toBeGreaterThan(2.5);
   expect(after?.id).toMatch(/:system:1:1$/);
-  await cancel();
 });
 
-it("takes a new connection when the old one has gone silent", async () => {
+it.each([
+  { silent: "one side", sides: [0], opened: 3 },
+  { silent: "both sides", sides: [0, 1], opened: 4 },
+])("takes new connections when $silent went silent, and tells of it once", async (lost) => {
   await start();
-  hosted()?.sides[0]?.socket.pause();
-  await vi.waitFor(() => expect(hosted()?.sides).toHaveLength(3), { timeout: 25_000 });
-  await vi.waitFor(() => expect(gaps()).toHaveLength(1), WAIT);
+  cloud.meetings.say("mic", { tokens: [word("Before")] });
+  await vi.waitFor(() => expect(lastSnapshot().utterances).toHaveLength(1), WAIT);
+  const heardAtMs = Date.now();
+  for (const side of lost.sides) hosted()?.sides[side]?.socket.pause();
+  await vi.waitFor(() => expect(hosted()?.sides).toHaveLength(lost.opened), WAIT);
+  const ended = () => gaps().filter(({ endedAtMs }) => endedAtMs);
+  await vi.waitFor(() => expect(ended()).toHaveLength(lost.sides.length), WAIT);
+  expect(firstOutage() ?? lost.sides.length).toBe(lost.sides.length);
   // Nothing of the silence before the old one was given up was heard either.
-  const [gap] = gaps();
-  expect((gap?.endedAtMs ?? 0) - (gap?.startedAtMs ?? 0)).toBeGreaterThan(7000);
-  await cancel();
+  for (const gap of gaps()) {
+    expect((gap.endedAtMs ?? 0) - gap.startedAtMs).toBeGreaterThan(PATIENCE.pingIntervalMs - 100);
+    expect(gap.startedAtMs).toBeGreaterThan(heardAtMs - 100);
+  }
+});
+
+it("says since when it was deaf when its connections died before the end", async () => {
+  await start();
+  cloud.meetings.say("system", { tokens: [word("The last words")] });
+  await vi.waitFor(() => expect(lastSnapshot().utterances).toHaveLength(1), WAIT);
+  const heardAtMs = Date.now();
+  for (const { socket } of hosted()?.sides ?? []) socket.pause();
+  await delay(PATIENCE.pingIntervalMs / 2);
+  const stoppedAtMs = Date.now();
+  const ended = await stop();
+  const deaf = ended.success ? ended.diagnostics.transcriptGaps : [];
+  expect(deaf.map(({ source }) => source).sort()).toEqual(["mic", "system"]);
+  for (const gap of deaf) {
+    expect(Math.abs(gap.startedAtMs - heardAtMs)).toBeLessThan(200);
+    expect((gap.endedAtMs ?? 0) - stoppedAtMs).toBeLessThan(200);
+  }
 });
 
 it("never gives a side up, and keeps the guesses of each connection", async () => {
@@ -196,8 +235,7 @@ it("waits longer and longer for a service that takes connections and drops them"
   }
   expect(gaps()).toHaveLength(1);
   const [gap] = gaps();
-  expect((gap?.endedAtMs ?? 0) - (gap?.startedAtMs ?? 0)).toBeGreaterThan(3000);
-  await cancel();
+  expect((gap?.endedAtMs ?? 0) - (gap?.startedAtMs ?? 0)).toBeGreaterThan(300);
 });
 
 it("goes on under a new admission when the service has ended the meeting", async () => {
@@ -228,7 +266,6 @@ it("takes a refused admission in the middle of a meeting for an answer", async (
   await vi.waitFor(() => expect(errors()).toEqual(["No time is left."]), WAIT);
   await vi.waitFor(() => expect(gaps()).toMatchObject([{ endedAtMs: null }]), WAIT);
   expect(hosted()).toBe(meeting);
-  await cancel();
 });
 
 it("ends a meeting that brought nothing but a failure with that failure", async () => {
@@ -245,7 +282,7 @@ it("keeps what it has when the speech service never says that it is done", async
   cloud.script.silent = true;
   const startedAtMs = Date.now();
   expect(await stop()).toMatchObject({ success: true, utterances: [{ text: "Kept" }] });
-  expect(Date.now() - startedAtMs).toBeGreaterThan(4900);
+  expect(Date.now() - startedAtMs).toBeGreaterThan(0.9 * PATIENCE.lastWordsMs);
 });
 
 it("keeps nobody waiting for the bill", async () => {
@@ -285,7 +322,6 @@ it("says why the service or the settings admit no meeting", async () => {
   });
   meetingMode = "cloud";
   expect(await start()).toMatchObject({ success: true });
-  await cancel();
 });
 
 it("asks for names only when there is something to read them from", async () => {
