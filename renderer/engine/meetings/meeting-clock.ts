@@ -4,6 +4,8 @@ import { meetingPill } from "./meeting-pill.ts";
 import { getMeetingView, updateMeetingView } from "./meeting-view.ts";
 
 const TICK_MS = 1000;
+/** People in a meeting look at the screen's edge now and then. */
+const WARNING_MS = 20_000;
 
 const WARNINGS: Readonly<Record<number, string>> = {
   300: "This cloud meeting will stop and save in five minutes.",
@@ -17,7 +19,7 @@ function warnOfEnd(remainingSeconds: number): void {
     title: "Meeting time remaining",
     message,
     variant: "warning",
-    durationMs: 5000,
+    durationMs: WARNING_MS,
     dedupeKey: `meeting:limit_warning:${remainingSeconds}`,
   });
 }

@@ -9,8 +9,14 @@ import {
   settleDrafts,
 } from "./meeting-drafts.ts";
 import { meetingPill } from "./meeting-pill.ts";
-import { saveInterruptedMeeting } from "./meeting-stop.ts";
-import { clearMeetingView, isMeetingActive, keepGuesses, meetingSession } from "./meeting-view.ts";
+import { saveInterruptedMeeting, stopMeeting } from "./meeting-stop.ts";
+import {
+  clearMeetingView,
+  isMeetingActive,
+  isMeetingBusy,
+  keepGuesses,
+  meetingSession,
+} from "./meeting-view.ts";
 import { getRunningMeeting, type RunningMeeting, setRunningMeeting } from "./running-meeting.ts";
 
 /** The service is told that it is over, but there may be no network to tell it through. */
@@ -47,6 +53,26 @@ export async function abortMeetingAfterSuspend(): Promise<boolean> {
   interruption = interrupt(meeting);
   await interruption;
   return true;
+}
+
+/** The next person at this computer must neither be heard nor read what the last one's meeting said. */
+export async function endMeetingAtSignOut(): Promise<void> {
+  const meeting = getRunningMeeting();
+  if (isMeetingActive()) {
+    const isSaved = await stopMeeting();
+    // Its draft is looked for at the next sign-in.
+    if (!isSaved) meetingSession.reset();
+    showRuntimeToast({
+      title: "Meeting ended",
+      message: "You signed out. What was said is in the history after the next sign-in.",
+      variant: "info",
+      durationMs: 10_000,
+    });
+  } else if (meeting) {
+    // One that is only starting gives up by itself.
+    releaseMeetingDevices(meeting);
+  }
+  if (!isMeetingBusy()) clearMeetingView();
 }
 
 /** Whoever thinks that the meeting is still being written down would miss the rest of it. */

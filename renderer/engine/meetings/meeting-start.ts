@@ -18,9 +18,10 @@ import {
 import { createEmptyMeetingDiagnostics } from "./meeting-diagnostics.ts";
 import { createMeetingPcmRecorder, type MeetingPcmFrame } from "./meeting-pcm-recorder.ts";
 import { meetingPill } from "./meeting-pill.ts";
-import { saveInterruptedMeeting, stopMeeting } from "./meeting-stop.ts";
+import { saveInterruptedMeeting, stopMeetingInTime } from "./meeting-stop.ts";
 import {
   clearMeetingView,
+  getMeetingView,
   isMeetingActive,
   meetingSession,
   setMeetingBadge,
@@ -193,7 +194,8 @@ export async function startMeeting(): Promise<void> {
     return;
   }
   if (meetingSession.getSnapshot().phase === "recoverable") {
-    await saveInterruptedMeeting();
+    // What isn't on the screen is in its draft alone.
+    if (getMeetingView().finalizedUtterances.length > 0) await saveInterruptedMeeting();
     meetingSession.reset();
   }
   const meeting = createRunningMeeting();
@@ -222,7 +224,7 @@ export async function startMeeting(): Promise<void> {
     transcriptEmptyText: LISTENING_TEXT,
   });
   watchMeetingDevices(meeting);
-  meeting.stopClock = startMeetingClock(route.allowedSeconds, () => void stopMeeting());
+  meeting.stopClock = startMeetingClock(route.allowedSeconds, () => void stopMeetingInTime());
   if (route.loading) void followLoading(meeting, route.loading);
   if (state.config?.app.audioCues.start !== false) playSound(START_SOUND_SRC);
 }

@@ -25,6 +25,8 @@ import { inferAndApplySpeakerNames, saveLaterSpeakerNames } from "./speaker-name
 
 /** Nobody waits longer for a guess at names. */
 const NAMES_WAIT_MS = 3000;
+/** For as long as a meeting goes on, or until it is clicked away. */
+const UNTIL_READ_MS = 3_600_000;
 
 async function saveSpeakersRoomDebugAudio(meeting: RunningMeeting): Promise<void> {
   const wavBuffer = encodePcmChunksToWavBytes(meeting.debugMicChunks ?? []);
@@ -126,10 +128,11 @@ export async function saveInterruptedMeeting(): Promise<boolean> {
   }
 }
 
-/** Ends and saves the meeting. Its failures are told to the user; it never rejects. */
-export async function stopMeeting(): Promise<void> {
+/** Answers whether the meeting is saved. Its failures are told to the user; it never rejects. */
+export async function stopMeeting(): Promise<boolean> {
   const meeting = getRunningMeeting();
-  if (!meeting || !isMeetingActive()) return;
+  if (!meeting || !isMeetingActive()) return false;
+  let isSaved = false;
   meetingSession.finalizing();
   meeting.stopClock();
   setMeetingBadge("Processing...", "processing");
@@ -140,6 +143,7 @@ export async function stopMeeting(): Promise<void> {
   try {
     await finalizeMeeting(meeting);
     showSaved(meeting.requestId);
+    isSaved = true;
     if (state.config?.app.audioCues.stop !== false) playSound(END_SOUND_SRC);
   } catch (error) {
     await keepAsRecoverable(meeting, error);
@@ -149,4 +153,18 @@ export async function stopMeeting(): Promise<void> {
     updateMeetingView({ transcriptEmptyText: "No transcript available." });
   }
   meetingPill.hide();
+  return isSaved;
+}
+
+/** For the end of the plan's minutes. Its people talk on, and look at each other. */
+export async function stopMeetingInTime(): Promise<void> {
+  if (!(await stopMeeting())) return;
+  showRuntimeToast({
+    title: "Meeting stopped",
+    message:
+      "Your plan's time for cloud meetings is used up. What was said until now is in the history.",
+    variant: "warning",
+    durationMs: UNTIL_READ_MS,
+    isUnwritten: true,
+  });
 }

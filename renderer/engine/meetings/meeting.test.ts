@@ -24,6 +24,7 @@ import {
 } from "./meeting-commands.ts";
 import {
   abortMeetingAfterSuspend,
+  endMeetingAtSignOut,
   saveInterruptedMeetings,
   showInterruptedMeeting,
 } from "./meeting-interruption.ts";
@@ -335,6 +336,7 @@ test("the allowance is spoken of in time, and at its end the meeting is saved", 
   expect(controller.saved).toHaveLength(0);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(controller.saved).toHaveLength(1);
+  expect(controller.toasts.at(-1)).toMatchObject({ title: "Meeting stopped", isUnwritten: true });
   expect(getMeetingStatus().transcriptEmptyText).toBe("No transcript available.");
 });
 
@@ -543,6 +545,16 @@ test("a sleep ends the meeting, and its transcript is back after the wake-up", a
     },
   ]);
   expect(await abortMeetingAfterSuspend()).toBe(false);
+});
+
+test("a sign-out saves all that was said, and leaves nothing for the next person to read", async () => {
+  await toggle();
+  controller.hear([say("You", "Before the sign-out")]);
+  state.authState = signedOutAuthState();
+  await endMeetingAtSignOut();
+  expect(controller.saved).toMatchObject([{ utterances: [{ text: "Before the sign-out" }] }]);
+  expect(shownTexts()).toEqual([]);
+  expect(getMeetingStatus()).toMatchObject({ statusText: "Ready", copyVisible: false });
 });
 
 test("a sleep before the first word leaves nothing behind, and is told", async () => {
