@@ -17,16 +17,28 @@ const SWAP_MS = 1000;
 
 interface SideRules {
   open(meeting: RunningMeeting): Promise<OpenedDevice>;
+  /** A device opened elsewhere hears nothing any more, though it goes on. */
+  readPlace(): Promise<string>;
   /** For the table of failures, which has the user's words for it. */
   lost: string;
   /** Told in any case: nobody should be heard through a device that they don't know of. */
   found: { title: string; message: string };
 }
 
+/** What the computer plays is captured from the output that was the default then: headphones come later. */
+async function readDefaultOutput(): Promise<string> {
+  const devices = await navigator.mediaDevices.enumerateDevices().catch(() => []);
+  const output = devices.find(
+    ({ kind, deviceId }) => kind === "audiooutput" && deviceId === "default",
+  );
+  return output ? `${output.groupId} ${output.label}` : "";
+}
+
 const SIDES: Record<MeetingSide, SideRules> = {
   mic: {
     open: ({ captureMode }) =>
       acquireMeetingMicStream(getMeetingDspPresetForCaptureMode(captureMode)),
+    readPlace: async () => "",
     lost: "Microphone disconnected during the meeting.",
     found: {
       title: "Microphone connected",
@@ -35,6 +47,7 @@ const SIDES: Record<MeetingSide, SideRules> = {
   },
   system: {
     open: acquireMeetingSystemAudioStream,
+    readPlace: readDefaultOutput,
     lost: "System audio ended during the meeting.",
     found: {
       title: "Computer sound connected",
@@ -44,26 +57,35 @@ const SIDES: Record<MeetingSide, SideRules> = {
 };
 
 function watchSide(meeting: RunningMeeting, side: MeetingSide, firstStream: MediaStream): void {
-  const { found, lost, open } = SIDES[side];
+  const { found, lost, open, readPlace } = SIDES[side];
   const { signal } = meeting.devicesClosed;
   let isHeard = true;
   let endGap = () => {};
-  let opening = Promise.resolve();
+  let openedAt = "";
+  let opening = readPlace().then((place) => {
+    openedAt = place;
+  });
 
   async function openOnce(): Promise<void> {
-    if (isHeard || signal.aborted) return;
+    const place = await readPlace();
+    if (signal.aborted || (isHeard && place === openedAt)) return;
     try {
       const { stream } = await open(meeting);
       if (signal.aborted) {
         stopStreamTracks(stream);
         return;
       }
+      const before = meeting[`${side}Stream`];
       meeting[`${side}Stream`] = stream;
       meeting.recorder?.replaceStream(side, stream);
+      stopStreamTracks(before);
+      openedAt = place;
+      if (!isHeard) {
+        endGap();
+        setMeetingIssue(side, "");
+        showRuntimeToast({ ...found, variant: "info" });
+      }
       isHeard = true;
-      endGap();
-      setMeetingIssue(side, "");
-      showRuntimeToast({ ...found, variant: "info" });
       follow(stream);
     } catch {
       // Perhaps the next device that is connected.

@@ -202,7 +202,11 @@ function openStream(...kinds: string[]): MediaStream {
   } as unknown as MediaStream;
 }
 
+let output = "Speakers";
 const devices = Object.assign(new EventTarget(), {
+  enumerateDevices: async () => [
+    { kind: "audiooutput", deviceId: "default", groupId: "", label: `Default - ${output}` },
+  ],
   getSupportedConstraints: () => ({}),
   getUserMedia: vi.fn(async () => openStream("audio")),
   getDisplayMedia: vi.fn(async () => openStream("audio", "video")),
@@ -417,6 +421,22 @@ test.each([
   await vi.advanceTimersByTimeAsync(5000);
   await toggle();
   expect(controller.saved[0]?.finalText).toContain(lost.mark);
+});
+
+test("the others are heard on when headphones are put in", async () => {
+  await toggle();
+  const before = openTracks[1];
+  devices.dispatchEvent(new Event("devicechange"));
+  await settle();
+  expect(openTracks[1]).toBe(before);
+  output = "Headphones";
+  devices.dispatchEvent(new Event("devicechange"));
+  await settle();
+  expect(openTracks).toHaveLength(2);
+  expect(openTracks).not.toContain(before);
+  expect(audio.replaceStream).toHaveBeenLastCalledWith("system", expect.anything());
+  expect(controller.toasts).toEqual([]);
+  await toggle();
 });
 
 test("a microphone that comes back after the meeting is closed at once", async () => {
