@@ -162,3 +162,18 @@ it("tells once of all that failed, and writes them before what is spoken next", 
   await expectText([...TEXTS.slice(0, 3), "And this came last."]);
   cloud.script.answerTo = answerTo;
 });
+
+it("gives up the sentence that all wait for, and writes the one that is ready", async () => {
+  const { cloud, desktop, tovrin } = run;
+  await useTransport(run, "realtime");
+  await desktop.clearText();
+  await tovrin.inPage("main", WATCH_SESSIONS);
+  const [hanging = "", ready = ""] = TEXTS;
+  cloud.script.answerNext({ transcript: hanging, content: hanging, delayMs: 40_000 });
+  cloud.script.answerNext({ transcript: ready, content: ready });
+  await speakHolding(1);
+  await speakHolding(2);
+  await delay(2000);
+  for (const _press of [1, 2]) await tovrin.shell.shortcut("Escape");
+  await expectText([ready]);
+});

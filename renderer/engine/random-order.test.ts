@@ -273,9 +273,13 @@ async function startEngine(seed: number) {
   vi.resetModules();
   await import("../../src/preload/bridge.ts");
   const { startVoiceEngine } = await import("./boot.ts");
-  const { getUnfinishedRecordings, recordingLifecycle, state } = await import(
-    "./state/runtime-state.ts"
-  );
+  const {
+    getAwaitedRecording,
+    getUnfinishedRecordings,
+    getWrittenRecordings,
+    recordingLifecycle,
+    state,
+  } = await import("./state/runtime-state.ts");
   const { getActiveVoiceSession } = await import("./session/session-store.ts");
   await startVoiceEngine();
   isPrompt = false;
@@ -312,9 +316,8 @@ async function startEngine(seed: number) {
   }
   /** It concerns what is being spoken, else the newest text that is still on its way. */
   function noteCancel(): void {
-    const recording = recordingLifecycle.isBusy
-      ? state.recording
-      : getUnfinishedRecordings().at(-1);
+    const isSpoken = recordingLifecycle.isBusy && !recordingLifecycle.isProcessing;
+    const recording = isSpoken ? state.recording : getAwaitedRecording();
     if (recording) canceled.add(recording.requestId);
   }
   function act(action: OverlayAction): void {
@@ -323,7 +326,7 @@ async function startEngine(seed: number) {
   }
   function suspend(): void {
     noteCancel();
-    for (const { requestId } of getUnfinishedRecordings()) canceled.add(requestId);
+    for (const { requestId } of getWrittenRecordings()) canceled.add(requestId);
     tell("power-event", { type: "suspend" });
   }
   function command(name: string, ...args: unknown[]): void {

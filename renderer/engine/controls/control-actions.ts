@@ -36,7 +36,7 @@ import {
 } from "../state/improve-writing.ts";
 import {
   beginRecording,
-  getUnfinishedRecordings,
+  getAwaitedRecording,
   isCurrent,
   isListening,
   letGoOfRecording,
@@ -175,10 +175,9 @@ export function createTranscriptionControlActions({
   /** Whether there was anything to stop. */
   function stopRecordingWithIntent(intent: StopIntent = "process"): boolean {
     const { recording } = state;
-    // While nobody speaks, the pill shows the newest text that is still on its way.
-    const processed = state.isProcessing ? recording : getUnfinishedRecordings().at(-1);
-    if (processed && (state.isProcessing || !recordingLifecycle.isBusy)) {
-      if (intent === "cancel") cancelProcessing(processed);
+    const awaited = getAwaitedRecording();
+    if (awaited && (state.isProcessing || !recordingLifecycle.isBusy)) {
+      if (intent === "cancel") cancelProcessing(awaited);
       return intent === "cancel";
     }
     const recorder = recording.mediaRecorder;

@@ -3,7 +3,7 @@ import { teardownQuickRecordingMicrophone } from "../audio/microphone.ts";
 import { untilRequestsAreSaved } from "../history/save-request.ts";
 import { wasSlip } from "../recording/endings.ts";
 import {
-  getUnfinishedRecordings,
+  getWrittenRecordings,
   isListening,
   onRecordingEnd,
   recordingLifecycle,
@@ -37,11 +37,11 @@ function interrupt(recording: VoiceRecording, reason: string): boolean {
  */
 export function interruptRecordings(reason: string): Interruption {
   const wasSpeaking = isListening();
-  const recordings = [...getUnfinishedRecordings()];
-  if (wasSpeaking || state.isProcessing) recordings.push(state.recording);
+  const written = getWrittenRecordings();
+  const recordings = wasSpeaking ? [...written, state.recording] : written;
   const kept = recordings.filter((recording) => interrupt(recording, reason));
   cancelQuickRecording();
-  for (const recording of getUnfinishedRecordings()) {
+  for (const recording of written) {
     recording.stopIntent = "cancel";
     recording.controller.abort();
   }
@@ -50,7 +50,7 @@ export function interruptRecordings(reason: string): Interruption {
   return { requestId, route, wasSpeaking };
 }
 
-const isAnythingUnderWay = () => recordingLifecycle.isBusy || getUnfinishedRecordings().length > 0;
+const isAnythingUnderWay = () => recordingLifecycle.isBusy || getWrittenRecordings().length > 0;
 
 /** For whoever closes Tovrin in mid-sentence: settles when the history has all that was said. */
 export async function keepRecordings(): Promise<void> {

@@ -15,12 +15,12 @@ import { getCopilotAvailability } from "../state/copilot-availability.ts";
 import { onStatusChange } from "../state/dictation-panel.ts";
 import { resetImproveWriting } from "../state/improve-writing.ts";
 import {
-  getUnfinishedRecordings,
+  getAwaitedRecording,
   isCurrent,
   recordingLifecycle,
   state,
 } from "../state/runtime-state.ts";
-import { getActiveTask, getQuickProcessingText } from "../state/task.ts";
+import { getActiveTask } from "../state/task.ts";
 import { logLatchDiagnostic } from "../state/trigger.ts";
 import type { CopilotOverlayOptions, VoiceRecording } from "../state/voice-recording.ts";
 import { buildCopilotAppBadge } from "./app-badge.ts";
@@ -44,7 +44,6 @@ const WAVEFORM_MONITOR_OPTIONS = {
 let levelMonitor: MicrophoneLevelMonitor | null = null;
 let lastDiagnosticKey = "";
 let meetingPill: IndicatorState | null = null;
-let runningRetries = 0;
 let isPublishing = false;
 let handledTrigger = 0;
 
@@ -73,14 +72,10 @@ function getIndicatorOptions(recording = state.recording): IndicatorOptions & In
 /** The whole pill, told by the state alone. Null leaves it as it is. */
 function describePill(): IndicatorState | null {
   const { phase, stopIntent } = recordingLifecycle;
+  const awaited = getAwaitedRecording();
   if (phase === "idle") {
-    if (runningRetries > 0) {
-      const statusText = getQuickProcessingText("transcription");
-      return buildVoiceProcessingIndicatorPayload({ statusText, isCancelable: false });
-    }
     if (meetingPill) return meetingPill;
-    const writing = getUnfinishedRecordings().at(-1);
-    if (writing) return buildVoiceProcessingIndicatorPayload(getIndicatorOptions(writing));
+    if (awaited) return buildVoiceProcessingIndicatorPayload(getIndicatorOptions(awaited));
     return { phase, mode: "none", text: state.dictationStatusText, overlay: {} };
   }
   if (phase === "preparing") return buildVoiceStartingIndicatorPayload(getIndicatorOptions());
@@ -88,7 +83,8 @@ function describePill(): IndicatorState | null {
   if (phase === "recording" && stopIntent === "cancel") return null;
   const isCapturing = state.dictationStatusState.startsWith("recording");
   if (phase === "finalizing" || !isCapturing) {
-    return buildVoiceProcessingIndicatorPayload(getIndicatorOptions());
+    const shown = phase === "finalizing" ? awaited : state.recording;
+    return buildVoiceProcessingIndicatorPayload(getIndicatorOptions(shown));
   }
   return buildVoiceRecordingIndicatorPayload(getIndicatorOptions());
 }
@@ -133,21 +129,6 @@ onStatusChange(publishOverlayState);
 export function setMeetingPill(pill: IndicatorState | null): void {
   meetingPill = pill;
   if (!recordingLifecycle.isBusy) publishOverlayState();
-}
-
-/**
- * "Transcribing..." while a failed recording is tried again: whoever asked for that in a toast sees
- * nothing else of it until the text arrives. Answers what takes it away.
- */
-export function showRetryOnPill(): () => void {
-  let isRunning = true;
-  runningRetries += 1;
-  publishOverlayState();
-  return () => {
-    if (isRunning) runningRetries -= 1;
-    isRunning = false;
-    publishOverlayState();
-  };
 }
 
 /** At once, before anything is asked or opened: the user must see that the press was felt. */

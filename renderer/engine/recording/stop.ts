@@ -2,10 +2,16 @@ import { trimmed } from "../../../src/shared/trimmed.ts";
 import { releaseMicrophoneAfterRecording } from "../audio/microphone.ts";
 import { stopOverlayWaveformLevelMonitor } from "../pill/overlay-publication.ts";
 import { getRetryAction, showRuntimeToast } from "../pill/toasts.ts";
-import { setStatus } from "../state/dictation-panel.ts";
-import { isCurrent, recordingLifecycle, state } from "../state/runtime-state.ts";
+import { setStatus, showProgress } from "../state/dictation-panel.ts";
+import {
+  getAwaitedRecording,
+  isCurrent,
+  recordingLifecycle,
+  state,
+} from "../state/runtime-state.ts";
 import { getQuickProcessingText } from "../state/task.ts";
 import { getRecordingTask, type VoiceRecording } from "../state/voice-recording.ts";
+import { untilAborted } from "../until-aborted.ts";
 import { deliverResult, finishProcessedRecording, handleProcessingFailure } from "./deliver.ts";
 import {
   finishCanceledRecording,
@@ -57,6 +63,18 @@ function endCanceledProcessing(stopped: StoppedRecording): void {
   finishCanceledRecording(stopped, message, hasTimedOut ? toast : null);
 }
 
+/** A text that is given up needs none. */
+async function takeTurn(recording: VoiceRecording): Promise<void> {
+  recording.isReady = true;
+  const awaited = getAwaitedRecording();
+  if (awaited && awaited !== recording) {
+    showProgress(recording, getQuickProcessingText(getRecordingTask(awaited)));
+  }
+  await untilAborted(recording.turn, recording.signal, () => new Error("Canceled.")).catch(
+    () => {},
+  );
+}
+
 type Process = (stopped: StoppedRecording) => Promise<void>;
 
 async function processAndDeliver(
@@ -64,7 +82,6 @@ async function processAndDeliver(
   speech: LiveSpeech,
   process: Process,
 ): Promise<void> {
-  const { turn } = stopped.recording;
   let { failure } = speech;
   try {
     if (!failure) {
@@ -76,7 +93,7 @@ async function processAndDeliver(
   }
   // What comes now is up to the user, who may hold the next sentence's key for long.
   stopped.endTimeLimit();
-  await turn;
+  await takeTurn(stopped.recording);
   // The words may be all that is left of it: sound is kept only for those who want that.
   const { transcript } = Object(failure) as { transcript?: unknown };
   if (failure || stopped.hasTimedOut) {

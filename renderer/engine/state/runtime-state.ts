@@ -136,6 +136,16 @@ export function isUnderWay(recording: VoiceRecording): boolean {
 /** Those that were let go of, in the order spoken. */
 export const getUnfinishedRecordings = (): readonly VoiceRecording[] => [...unfinished];
 
+/** Those whose texts are on their way, in the order spoken. */
+export const getWrittenRecordings = (): readonly VoiceRecording[] =>
+  recordingLifecycle.isProcessing ? [...unfinished, current] : [...unfinished];
+
+/** The one that the pill shows while nobody speaks: the newest that isn't waiting for another. */
+export function getAwaitedRecording(): VoiceRecording | undefined {
+  const written = getWrittenRecordings();
+  return written.findLast(({ isReady }) => !isReady) ?? written.at(-1);
+}
+
 function refuseWrite(key: string): never {
   throw new Error(`state.${key} is derived from recordingLifecycle; use its transitions.`);
 }

@@ -82,6 +82,8 @@ export interface VoiceRecording {
   stopIntent: StopIntent;
   /** Settles once everything that was spoken before it is written, or will never be. */
   turn: Promise<void>;
+  /** Only its turn is still to come. */
+  isReady: boolean;
   readonly trigger: TriggerContext | null;
   readonly modeAtStart: VoiceSessionTask;
   readonly stageTimings: TraceDetail[];
@@ -149,6 +151,7 @@ export function createVoiceRecording({
     signal: controller.signal,
     stopIntent: "process",
     turn: Promise.resolve(),
+    isReady: false,
     trigger,
     modeAtStart: task,
     stageTimings: [],
