@@ -138,8 +138,8 @@ async function pressWithSpace(): Promise<void> {
 
 const escapeTwice = () =>
   speakHolding(async () => {
-    await run.tovrin.shell.shortcut("Escape");
-    await run.tovrin.shell.shortcut("Escape");
+    await tap("Escape");
+    await tap("Escape");
   });
 
 const loseMicrophone = () =>
@@ -154,9 +154,9 @@ async function saySomethingMuted(): Promise<void> {
   await run.tovrin.inPage("engine", "void (globalThis.isMuted = false)");
 }
 
-async function askForRewrite(): Promise<void> {
-  const action = { type: "toggle_improve", source: "overlay-wand" };
-  await run.tovrin.inPage("overlay", `api.overlayAction(${JSON.stringify(action)})`);
+async function letGoTooEarly(): Promise<void> {
+  await tap(...HOTKEY);
+  await speakHolding();
 }
 
 const said = (mode: string, finalText: string) => ({
@@ -190,6 +190,7 @@ const REWRITTEN = [
 it.each([
   ["a hold", () => speakHolding(), PROCESSED, "start end", [], AS_SPOKEN],
   ["a double tap", doubleTap, PROCESSED, "start latch end", [], AS_SPOKEN],
+  ["a slip before a long press", letGoTooEarly, PROCESSED, "start latch end", [], AS_SPOKEN],
   ["the chord with Space", pressWithSpace, PROCESSED, "start latch end", [], AS_SPOKEN],
   ["a double Escape", escapeTwice, CANCELED, "start cancel", [], NOTHING],
   [
@@ -218,7 +219,7 @@ it.each([
   ],
   [
     "a rewrite asked for on the way",
-    () => speakHolding(askForRewrite),
+    () => speakHolding(() => tap("grave")),
     REWRITTEN,
     "start end",
     [],

@@ -1,24 +1,51 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { openKeyboard, readAccelerator, returnKey, takeKey } from "./x11-keys.ts";
+
 const callbacks = new Map<string, () => void>();
 
-/** Shortcuts fire when a test triggers them: no key is taken from other programs. */
+function handlePress(keysym: number, modifiers: number): void {
+  for (const [accelerator, callback] of callbacks) {
+    const wanted = readAccelerator(accelerator);
+    if (wanted.keysym === keysym && wanted.modifiers === modifiers) callback();
+  }
+}
+
+/** Without a display there are no keys to press. */
+const keyboard = process.env.DISPLAY
+  ? openKeyboard(process.env.DISPLAY, handlePress).catch((error) => {
+      console.warn(`Global shortcuts don't work here: ${error.message}`);
+      return null;
+    })
+  : Promise.resolve(null);
+
+/** Takes real keys from other programs, each with exactly its modifiers, as a desktop does. */
 export const globalShortcut = {
   register(accelerator: string, callback: () => void) {
     if (callbacks.has(accelerator)) return false;
     callbacks.set(accelerator, callback);
+    void keyboard.then((opened) => opened && takeKey(opened, accelerator));
     return true;
   },
   registerAll(accelerators: string[], callback: () => void) {
     for (const accelerator of accelerators) globalShortcut.register(accelerator, callback);
   },
   isRegistered: (accelerator: string) => callbacks.has(accelerator),
-  unregister: (accelerator: string) => void callbacks.delete(accelerator),
-  unregisterAll: () => callbacks.clear(),
+  unregister(accelerator: string) {
+    if (!callbacks.delete(accelerator)) return;
+    void keyboard.then((opened) => opened && returnKey(opened, accelerator));
+  },
+  unregisterAll() {
+    for (const accelerator of [...callbacks.keys()]) globalShortcut.unregister(accelerator);
+  },
 } satisfies Partial<Electron.GlobalShortcut>;
 
-export function triggerShortcut(accelerator: string): boolean {
-  const callback = callbacks.get(accelerator);
-  callback?.();
-  return callback !== undefined;
+let hand: ChildProcess | null = null;
+
+/** Presses a real key, under whatever keys are held. Only the display knows who hears it. */
+export function pressKey(key: string): void {
+  hand ??= spawn("xdotool", ["-"], { stdio: ["pipe", "ignore", "ignore"] });
+  hand.unref();
+  hand.stdin?.write(`key --delay 0 ${key === "`" ? "grave" : key}\n`);
 }
 
 export function registeredShortcuts(): string[] {

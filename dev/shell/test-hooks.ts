@@ -4,7 +4,7 @@ import { BrowserWindow } from "./browser-window.ts";
 import { plannedAnswers, shownBoxes } from "./dialog.ts";
 import electron from "./electron.ts";
 import { openedAddresses } from "./external-links.ts";
-import { registeredShortcuts, triggerShortcut } from "./global-shortcut.ts";
+import { pressKey, registeredShortcuts } from "./global-shortcut.ts";
 import { Menu } from "./menu.ts";
 import { Notification } from "./notification.ts";
 import { platform } from "./platform.ts";
@@ -101,7 +101,7 @@ const hooks = {
     }
     electron.powerMonitor.emit(event);
   },
-  shortcut: triggerShortcut,
+  shortcut: pressKey,
   shortcuts: registeredShortcuts,
   clickTray: () => [...Tray.all].map((tray) => tray.emit("click")),
   trayMenu: () => [...Tray.all].flatMap((tray) => tray.menu?.items.map((i) => i.label) ?? []),

@@ -14,7 +14,7 @@ export function createHeldKeys(getChords: () => HotkeyChords | null) {
   const pressed = new Map<string, number>();
   /** What the listener says is down, for those who wait for the release. */
   const observed = new Set<string>();
-  const waits = createGestureReleaseWaits(getObservedGestureKeys, isHotkeyObserved);
+  const waits = createGestureReleaseWaits(getObservedGestureKeys, isHotkeyHeld);
 
   /** The keys of the hotkeys, and all modifiers: while one is down, no paste is safe. */
   function getObservedGestureKeys(): string[] {
@@ -22,7 +22,7 @@ export function createHeldKeys(getChords: () => HotkeyChords | null) {
     return [...keys].filter((key) => observed.has(key));
   }
 
-  function isHotkeyObserved(): boolean {
+  function isHotkeyHeld(): boolean {
     return getChords()?.baseKeys.every((key) => observed.has(key)) === true;
   }
 
@@ -40,6 +40,7 @@ export function createHeldKeys(getChords: () => HotkeyChords | null) {
     pressed: pressed as ReadonlyMap<string, number>,
     observed: observed as ReadonlySet<string>,
     getObservedGestureKeys,
+    isHotkeyHeld,
     waitForRelease,
     /** False for a key that repeats. */
     press(key: string): boolean {

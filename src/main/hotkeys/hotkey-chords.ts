@@ -33,7 +33,10 @@ export function readHotkeyChords(settings: HotkeySettings): HotkeyChords {
  * What the listener holds back from other applications. The chord with both latch keys has no
  * gesture, but comes up when the user goes from one latch key to the other.
  */
-export function listHotkeyChords({ baseKeys, latchKeys, gestureKeys }: HotkeyChords) {
+export function listHotkeyChords(
+  { baseKeys, latchKeys, gestureKeys }: HotkeyChords,
+  borrowedKeys: readonly string[],
+) {
   const withKey = (key: string) => ({ keys: [...new Set([...baseKeys, key])] });
   const chords = [
     { keys: [...baseKeys] },
@@ -41,5 +44,5 @@ export function listHotkeyChords({ baseKeys, latchKeys, gestureKeys }: HotkeyCho
     withKey(latchKeys.copilot),
   ];
   if (gestureKeys.size > baseKeys.length + 1) chords.push({ keys: [...gestureKeys] });
-  return chords;
+  return [...chords, ...borrowedKeys.map(withKey)];
 }

@@ -12,7 +12,7 @@ import {
   type GestureState,
   moveGesture,
 } from "./gestures.ts";
-import { createHeldKeys } from "./held-keys.ts";
+import { createHeldKeys, isModifierKey } from "./held-keys.ts";
 import { type HotkeyChords, listHotkeyChords, readHotkeyChords } from "./hotkey-chords.ts";
 import { reportDeadHotkeys, sendHotkeyTrigger } from "./hotkey-event-bridge.ts";
 import {
@@ -40,6 +40,11 @@ export type HotkeyRegistrar = {
   askKeyListener: NativeGlobalKeyListener["ask"];
   /** Elsewhere another program presses the keys. */
   watchPaste: ReturnType<typeof createOwnPaste>["watch"];
+  /**
+   * What these keys do while the hotkey is held, until the next call. The shell's own shortcuts want
+   * their key with exactly its modifiers, so they aren't heard then.
+   */
+  borrowKeys(onPress: Readonly<Record<string, () => void>>): void;
   /** While on, a new shortcut can be recorded without setting off gestures. False: no listener. */
   setCaptureMode(active: boolean): boolean;
 };
@@ -67,6 +72,7 @@ export function createNativeHotkeyRegistrar(
   let tapTimer: NodeJS.Timeout | undefined;
   let sweepTimer: NodeJS.Timeout | undefined;
   let lastTriggerNumber = 0;
+  let borrowedKeys: Readonly<Record<string, () => void>> = {};
 
   const heldKeys = createHeldKeys(() => chords);
   const ownPaste = createOwnPaste(heldKeys.observed);
@@ -107,7 +113,18 @@ export function createNativeHotkeyRegistrar(
   function handleKeyDown(key: string): void {
     if (!key || ownPaste.claims(key)) return;
     const isNew = heldKeys.press(key);
-    if (!captureMode) presses?.keyDown(isNew ? key : "");
+    if (captureMode) return;
+    presses?.keyDown(isNew ? key : "");
+    if (isNew && isHeldWithModifier()) borrowedKeys[key]?.();
+  }
+
+  /** A hotkey without modifiers, such as F9, leaves the shell's shortcuts alone. */
+  const isHeldWithModifier = () => heldKeys.isHotkeyHeld() && chords?.baseKeys.some(isModifierKey);
+
+  function borrowKeys(onPress: Readonly<Record<string, () => void>>): void {
+    const isSame = Object.keys(onPress).join() === Object.keys(borrowedKeys).join();
+    borrowedKeys = onPress;
+    if (!isSame) sendChords();
   }
 
   function handleKeyUp(key: string): void {
@@ -168,7 +185,8 @@ export function createNativeHotkeyRegistrar(
   }
 
   function sendChords(): void {
-    listener?.registerHotkeys(captureMode || !chords ? [] : listHotkeyChords(chords));
+    const held = captureMode || !chords ? [] : listHotkeyChords(chords, Object.keys(borrowedKeys));
+    listener?.registerHotkeys(held);
   }
 
   function getHeldMs(key: string): number {
@@ -223,6 +241,7 @@ export function createNativeHotkeyRegistrar(
     waitForGestureKeysReleased: heldKeys.waitForRelease,
     watchPaste: ownPaste.watch,
     setCaptureMode,
+    borrowKeys,
     askKeyListener: async (command: string, fields?: Record<string, unknown>) =>
       listener?.ask(command, fields) ?? {},
   });

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
 import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
+import { connectEnginePage } from "../hotkeys/engine-page.fixture.ts";
 import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import { keyListener } from "../hotkeys/scripted-key-listener.fixture.ts";
 import * as shell from "../surfaces/fake-shell.fixture.ts";
-import { windowState } from "../surfaces/window-state.ts";
 import { followRecordingForShortcuts } from "./recording-shortcuts.ts";
 
 vi.mock("electron", () => import("../surfaces/fake-shell.fixture.ts"));
@@ -18,17 +18,13 @@ const PROCESSING: IndicatorState = { phase: "processing", mode: "transcription" 
 const IDLE: IndicatorState = { phase: "idle", mode: "none" };
 const MEETING: IndicatorState = { phase: "recording", mode: "meeting" };
 
-let sent: string[] = [];
+let sent: ReturnType<typeof connectEnginePage> = [];
 
 beforeEach(() => {
   // A small clock: the first press must not pair with "no press yet".
   vi.useFakeTimers({ now: 100 });
   vi.spyOn(console, "info").mockImplementation(() => {});
-  sent = [];
-  windowState.windows.engine = new shell.BrowserWindow({}) as never;
-  windowState.registry = {
-    send: (_window: unknown, channel: string) => sent.push(channel) > 0,
-  } as never;
+  sent = connectEnginePage();
 });
 afterEach(() => {
   followRecordingForShortcuts(IDLE);
@@ -65,6 +61,29 @@ it("takes a long Escape for one press", () => {
   expect(pressAt("Escape", [0, 500, 530, 560])).toBe(0);
   keyListener.emit("keyup", { key: "Escape" });
   expect(pressAt("Escape", [100])).toBe(1);
+  registerHotkey.stop();
+});
+
+it.each([
+  ["Ctrl+Meta", 1],
+  // The shell hears its own shortcut: twice would be a double press.
+  ["F9", 0],
+])("hears Escape from the key listener while %s is held, and only meanwhile", (hotkey, times) => {
+  const { app } = DEFAULT_CONFIG;
+  registerHotkey({ ...DEFAULT_CONFIG, app: { ...app, baseAssistantHotkey: hotkey } });
+  const getChords = () => JSON.stringify(keyListener.chords);
+  const before = getChords();
+  followRecordingForShortcuts(RECORDING);
+  expect(getChords()).toContain("Escape");
+  const keys = hotkey.split("+");
+  for (const key of keys) keyListener.emit("keydown", { key });
+  for (const event of ["keydown", "keyup", "keydown", "keyup"]) {
+    keyListener.emit(event, { key: "Escape" });
+  }
+  expect(sent.filter(({ channel }) => channel === "quick-recording-cancel")).toHaveLength(times);
+  for (const key of keys) keyListener.emit("keyup", { key });
+  followRecordingForShortcuts(IDLE);
+  expect(getChords()).toBe(before);
   registerHotkey.stop();
 });
 

@@ -7,7 +7,8 @@ import { onPageLost } from "../surfaces/page-presence.ts";
 import { getLiveWindow, sendToSurface } from "../surfaces/window-state.ts";
 
 // Escape and the backtick belong to the application in front. They are borrowed only while there is
-// something to cancel, or to be rewritten.
+// something to cancel, or to be rewritten: from the shell, and under the held hotkey from the key
+// listener.
 
 const DOUBLE_ESC_WINDOW_MS = 1000;
 /** Less than any keyboard waits before it repeats a key that is held. */
@@ -29,9 +30,9 @@ let quickRecordingCancelActive = false;
 let backtickToggleActive = false;
 let quickRecordingCancelRegistered = false;
 let backtickToggleRegistered = false;
-/** 0 when no first press waits for its second. */
-let lastEscapePressMs = 0;
-let lastBacktickToggleAtMs = 0;
+/** By a clock that nobody sets back, as all lengths here. */
+let lastEscapePressMs = Number.NEGATIVE_INFINITY;
+let lastBacktickToggleAtMs = Number.NEGATIVE_INFINITY;
 
 function registerShortcut(accelerator: string, onPress: () => void): boolean {
   try {
@@ -42,40 +43,39 @@ function registerShortcut(accelerator: string, onPress: () => void): boolean {
 }
 
 function handleEscapePress(): void {
-  const now = Date.now();
-  const isSecondPress = lastEscapePressMs !== 0 && now - lastEscapePressMs <= DOUBLE_ESC_WINDOW_MS;
+  const nowMs = performance.now();
+  const isSecondPress = nowMs - lastEscapePressMs <= DOUBLE_ESC_WINDOW_MS;
   // A shortcut fires again and again while its key is held, which must not count as a double press.
   // Where the key listener does not see the key, it answers 0.
   if (isSecondPress && registerHotkey.getHeldMs("Escape") > NEW_PRESS_MS) return;
-  lastEscapePressMs = isSecondPress ? 0 : now;
-  if (isSecondPress) {
-    sendToSurface("engine", "quick-recording-cancel", { reason: "escape", triggeredAtMs: now });
-  }
+  lastEscapePressMs = isSecondPress ? Number.NEGATIVE_INFINITY : nowMs;
+  if (!isSecondPress) return;
+  const triggeredAtMs = Date.now();
+  sendToSurface("engine", "quick-recording-cancel", { reason: "escape", triggeredAtMs });
 }
 
 function sendDictationToggleToRenderer(hotkey: string): void {
   if (!getLiveWindow("engine")) return;
-  const now = Date.now();
+  const nowMs = performance.now();
+  const triggeredAtMs = Date.now();
   const log = (stage: string, details: object = {}) => {
     const line = { stage, type: "toggle_improve", source: "global-hotkey", hotkey, ...details };
     console.info("[overlay-action]", JSON.stringify(line));
   };
-  const isRepeat =
-    lastBacktickToggleAtMs !== 0 && now - lastBacktickToggleAtMs < BACKTICK_TOGGLE_DEDUPE_MS;
-  if (isRepeat) {
+  if (nowMs - lastBacktickToggleAtMs < BACKTICK_TOGGLE_DEDUPE_MS) {
     log("global_hotkey_duplicate_ignored");
     return;
   }
-  lastBacktickToggleAtMs = now;
+  lastBacktickToggleAtMs = nowMs;
   sendToSurface("engine", "overlay-action", {
     actionId: randomUUID(),
     type: "toggle_improve",
     source: "global-hotkey",
     event: "toggle-improve",
     hotkey,
-    triggeredAtMs: now,
+    triggeredAtMs,
   });
-  log("global_hotkey_dispatched", { triggeredAtMs: now });
+  log("global_hotkey_dispatched", { triggeredAtMs });
 }
 
 export function resetQuickRecordingCancelState(): void {
@@ -86,7 +86,7 @@ export function resetQuickRecordingCancelState(): void {
     console.warn("Failed to unregister Escape quick-cancel hotkey:", errorMessage(error));
   }
   quickRecordingCancelRegistered = false;
-  lastEscapePressMs = 0;
+  lastEscapePressMs = Number.NEGATIVE_INFINITY;
 }
 
 export function syncQuickRecordingCancelHotkey(): void {
@@ -104,7 +104,7 @@ export function resetBacktickToggleState(): void {
     }
   }
   backtickToggleRegistered = false;
-  lastBacktickToggleAtMs = 0;
+  lastBacktickToggleAtMs = Number.NEGATIVE_INFINITY;
 }
 
 export function syncBacktickToggleHotkey(): void {
@@ -129,6 +129,10 @@ export function followRecordingForShortcuts(state: IndicatorState): void {
   quickRecordingCancelActive = isRecording || canGiveUpText(state);
   syncQuickRecordingCancelHotkey();
   syncBacktickToggleHotkey();
+  registerHotkey.borrowKeys({
+    ...(quickRecordingCancelActive && { Escape: handleEscapePress }),
+    ...(backtickToggleActive && { "`": () => sendDictationToggleToRenderer("`") }),
+  });
 }
 
 // An engine that has gone cannot say that its recording is over.

@@ -1,0 +1,128 @@
+import { connect, type Socket } from "node:net";
+
+// The few requests of the X11 protocol that take a key from all other programs. The server itself
+// sees to it that a shortcut is heard with exactly its modifiers only.
+
+const OPCODE = { grabKey: 33, ungrabKey: 34, getKeyboardMapping: 101 } as const;
+const REPLY = 1;
+const KEY_PRESS = 2;
+const EVENT_SIZE = 32;
+const ASYNCHRONOUS = 1;
+
+const MODIFIERS: Readonly<Record<string, number>> = { Shift: 1, Ctrl: 4, Alt: 8, Super: 64 };
+const MODIFIER_BITS = 1 | 4 | 8 | 64;
+/** Caps Lock and Num Lock, on and off. */
+const LOCKS = [0, 2, 16, 18];
+/** All other keys mean what they write. */
+const KEYSYMS: Readonly<Record<string, number>> = { Escape: 0xff1b };
+
+interface Keyboard {
+  socket: Socket;
+  root: number;
+  firstKeycode: number;
+  /** The first meaning of each key. */
+  keysyms: number[];
+}
+
+function connectTo(display: string): Socket {
+  return connect(`/tmp/.X11-unix/X${display.replace(/^:|\..*$/g, "")}`);
+}
+
+/** Calls back with every whole message; `measure` tells its length once that can be known. */
+function readMessages(socket: Socket, onMessage: (message: Buffer) => void): void {
+  let unread = Buffer.alloc(0);
+  let isSetUp = false;
+  const measure = () => {
+    if (!isSetUp) return unread.length < 8 ? Infinity : 8 + unread.readUInt16LE(6) * 4;
+    if (unread.length < EVENT_SIZE) return Infinity;
+    return unread[0] === REPLY ? EVENT_SIZE + unread.readUInt32LE(4) * 4 : EVENT_SIZE;
+  };
+  socket.on("data", (bytes: Buffer) => {
+    unread = Buffer.concat([unread, bytes]);
+    for (let length = measure(); length <= unread.length; length = measure()) {
+      const message = unread.subarray(0, length);
+      unread = unread.subarray(length);
+      isSetUp = true;
+      onMessage(message);
+    }
+  });
+}
+
+export function openKeyboard(
+  display: string,
+  onPress: (keysym: number, modifiers: number) => void,
+): Promise<Keyboard> {
+  const socket = connectTo(display);
+  socket.unref();
+  const { promise, resolve, reject } = Promise.withResolvers<Keyboard>();
+  socket.on("error", reject);
+  const keyboard: Keyboard = { socket, root: 0, firstKeycode: 0, keysyms: [] };
+
+  function setUp(answer: Buffer): void {
+    if (answer[0] !== 1) {
+      reject(new Error("The display lets nobody in."));
+      return;
+    }
+    const vendorLength = Math.ceil(answer.readUInt16LE(24) / 4) * 4;
+    const formatCount = answer.readUInt8(29);
+    keyboard.root = answer.readUInt32LE(40 + vendorLength + formatCount * 8);
+    keyboard.firstKeycode = answer.readUInt8(34);
+    const count = answer.readUInt8(35) - keyboard.firstKeycode + 1;
+    const ask = Buffer.from([
+      OPCODE.getKeyboardMapping,
+      0,
+      2,
+      0,
+      keyboard.firstKeycode,
+      count,
+      0,
+      0,
+    ]);
+    socket.write(ask);
+  }
+
+  readMessages(socket, (message) => {
+    if (keyboard.root === 0) setUp(message);
+    else if (message[0] === REPLY) {
+      const perKey = message.readUInt8(1);
+      for (let at = EVENT_SIZE; at < message.length; at += perKey * 4) {
+        keyboard.keysyms.push(message.readUInt32LE(at));
+      }
+      resolve(keyboard);
+    } else if (message[0] === KEY_PRESS) {
+      const keysym = keyboard.keysyms[message.readUInt8(1) - keyboard.firstKeycode] ?? 0;
+      onPress(keysym, message.readUInt16LE(28) & MODIFIER_BITS);
+    }
+  });
+  const littleEndian = "l".charCodeAt(0);
+  socket.write(Buffer.from([littleEndian, 0, 11, 0, 0, 0, 0, 0, 0, 0, 0, 0]));
+  return promise;
+}
+
+/** "Ctrl+`": which key, and which modifiers. */
+export function readAccelerator(accelerator: string): { keysym: number; modifiers: number } {
+  const names = accelerator.split("+");
+  const key = names.pop() ?? "";
+  const modifiers = names.reduce((bits, name) => bits | (MODIFIERS[name] ?? 0), 0);
+  return { keysym: KEYSYMS[key] ?? key.toLowerCase().charCodeAt(0), modifiers };
+}
+
+function request(keyboard: Keyboard, accelerator: string, isGrab: boolean): void {
+  const { keysym, modifiers } = readAccelerator(accelerator);
+  const keycode = keyboard.firstKeycode + keyboard.keysyms.indexOf(keysym);
+  for (const lock of LOCKS) {
+    const bytes = Buffer.alloc(isGrab ? 16 : 12);
+    bytes.writeUInt8(isGrab ? OPCODE.grabKey : OPCODE.ungrabKey, 0);
+    bytes.writeUInt8(isGrab ? 0 : keycode, 1);
+    bytes.writeUInt16LE(bytes.length / 4, 2);
+    bytes.writeUInt32LE(keyboard.root, 4);
+    bytes.writeUInt16LE(modifiers | lock, 8);
+    if (isGrab) bytes.set([keycode, ASYNCHRONOUS, ASYNCHRONOUS], 10);
+    keyboard.socket.write(bytes);
+  }
+}
+
+export const takeKey = (keyboard: Keyboard, accelerator: string) =>
+  request(keyboard, accelerator, true);
+export const returnKey = (keyboard: Keyboard, accelerator: string) =>
+  request(keyboard, accelerator, false);
