@@ -1,10 +1,11 @@
-import { execFileSync, spawn } from "node:child_process";
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { type DictationRun, startDictation } from "./harness/dictation.ts";
+import { openProgram } from "./harness/open-program.ts";
 import { waitFor } from "./harness/start-shell.ts";
 
 const SPOKEN_MS = 3000;
@@ -63,35 +64,28 @@ describe("where nothing is known of the text around the cursor", () => {
     },
   );
 
-  const KEEP_UNKNOWN = `command_not_found_handle() { printf '%s ' "$@" >"$KEPT"; }`;
+  const KEEP_UNKNOWN = `command_not_found_handle() { printf '%s ' "$@" >kept; }`;
   it.each([
     ["bash", ["st", "-e", "bash", "--rcfile", "keep-unknown"], ["Return"]],
     ["vim", ["st", "-e", "vi", "-u", "NONE", "-c", "startinsert", "kept"], ["Escape", "Z", "Z"]],
     ["nano", ["st", "-e", "nano", "kept"], ["ctrl+s"]],
     ["Emacs", ["emacs", "-Q", "kept"], ["ctrl+x", "ctrl+s"]],
-  ])("writes into %s", async (_name, [program = "", ...args], save) => {
+  ])("writes into %s", async (_name, command, save) => {
     const { cloud, desktop, tovrin } = run;
     const folder = mkdtempSync(join(desktop.folder, "program-"));
-    const kept = join(folder, "kept");
-    writeFileSync(kept, "");
     writeFileSync(join(folder, "keep-unknown"), KEEP_UNKNOWN);
-    const env = { ...process.env, ...desktop.env, KEPT: kept, HOME: folder };
-    const window = spawn(program, args, { cwd: folder, env, stdio: "ignore" });
-    try {
-      const focus = ["search", "--sync", "--onlyvisible", "--class", program, "windowfocus"];
-      execFileSync("xdotool", [...focus, "--sync"], { env, timeout: 10_000 });
-      const countEntries = () =>
-        tovrin.inPage<number>("main", "api.listHistory({}).then(({ items }) => items.length)");
-      const known = await countEntries();
-      cloud.script.answerNext({ transcript: "Hello there." });
-      await run.hold(SHORT_MS);
-      await waitFor("the end of the delivery", async () => (await countEntries()) > known);
-      execFileSync("xdotool", ["key", ...save], { env });
-      const text = await waitFor("the text", () => readFileSync(kept, "utf8"));
-      expect(text.trim()).toBe("Hello there.");
-    } finally {
-      window.kill();
-    }
+    const countEntries = () =>
+      tovrin.inPage<number>("main", "api.listHistory({}).then(({ items }) => items.length)");
+    const known = await countEntries();
+    const program = openProgram(desktop, command, folder);
+    cloud.script.answerNext({ transcript: "Hello there." });
+    await run.hold(SHORT_MS);
+    await waitFor("the end of the delivery", async () => (await countEntries()) > known);
+    execFileSync("xdotool", ["key", ...save], { env: { ...process.env, ...desktop.env } });
+    const kept = join(folder, "kept");
+    await waitFor("the file", () => existsSync(kept) && readFileSync(kept).length > 0);
+    expect(readFileSync(kept, "utf8").trim()).toBe("Hello there.");
+    program.close();
   });
 });
 
