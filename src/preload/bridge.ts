@@ -36,7 +36,7 @@ const SHAPES: { readonly [Member in string]?: Shape } = {
   overlayReportInteractionRegion: orEmptyRecord,
   overlayPreviewReportContentHeight: orEmptyRecord,
   invokeEngine: (name, args = []) => [{ name, args }],
-  clearNativeHotkeyLatchState: (reason, lastHotkeyAtMs) => [text(reason), lastHotkeyAtMs],
+  clearNativeHotkeyLatchState: (reason) => [text(reason)],
   setNativeHotkeyLatchState: (mode, reason) => [{ mode: latchMode(mode), reason: text(reason) }],
 };
 

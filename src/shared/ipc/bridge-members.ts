@@ -150,7 +150,7 @@ export const SEND_MEMBERS = {
   publishMeetingTranscript: ["meeting-transcript", 1],
   sendEngineCommandResult: ["engine-command-result", 1],
   engineReady: ["engine-ready", 0],
-  clearNativeHotkeyLatchState: ["hotkeys-clear-latched-state", 2],
+  clearNativeHotkeyLatchState: ["hotkeys-clear-latched-state", 1],
   setNativeHotkeyLatchState: ["hotkeys-set-latched-state", 1],
   realtimeSocketOpen: ["realtime-socket-open", 1],
   realtimeSocketSend: ["realtime-socket-send", 1],

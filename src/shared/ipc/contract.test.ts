@@ -37,7 +37,6 @@ const accepted: [string, unknown[]][] = [
   ["realtime-socket-close", [{ socketId: "s", code: 1000, reason: text(123) }]],
   ["hotkeys-clear-latched-state", []],
   ["hotkeys-clear-latched-state", ["reason"]],
-  ["hotkeys-clear-latched-state", ["reason", 5]],
   ["history-update", [5, buildHistoryEntryPayload()]],
   ["ai-audio-run", [{ url: "", body: { kind: "binary", bytes: bytes(20_000_000) } }]],
 ];

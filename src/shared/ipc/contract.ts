@@ -395,10 +395,7 @@ export const IPC_CONTRACT = Object.freeze({
   // Hotkeys, quick cancel and power events
   "toggle-transcription": event<HotkeyTriggerPayload>(to.engine),
   "toggle-copilot": event<HotkeyTriggerPayload>(to.engine),
-  "hotkeys-clear-latched-state": send<[reason?: string, lastHotkeyAtMs?: number]>(
-    to.engine,
-    rule.isLatchClearRequest,
-  ),
+  "hotkeys-clear-latched-state": send<[reason?: string]>(to.engine, rule.optionalText),
   "hotkeys-set-latched-state": send<[{ mode: string; reason: string }?]>(
     to.engine,
     rule.optionalRecord,

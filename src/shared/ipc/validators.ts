@@ -114,6 +114,7 @@ const recordWithin = (
 
 export const noArgs: ArgumentsValidator = (args) => args.length === 0;
 export const optionalRecord = optional(isBoundedRecord);
+export const optionalText = optional(isBoundedText);
 export const requiredRecord = one(isBoundedRecord);
 export const requiredText = one(isBoundedText);
 export const optionalBoolean: ArgumentsValidator = ([value, ...more]) =>
@@ -124,8 +125,6 @@ export const isModelDownloadRequest: ArgumentsValidator = ([modelId, ...again]) 
 export const isTextToDeliver = one(isDeliverableText);
 export const isPasteTextRequest: ArgumentsValidator = ([text, options, ...more]) =>
   isDeliverableText(text) && orAbsent(isBoundedRecord)(options) && more.length === 0;
-export const isLatchClearRequest: ArgumentsValidator = ([reason, lastHotkeyAtMs, ...more]) =>
-  orAbsent(isBoundedText)(reason) && orAbsent(isFiniteNumber)(lastHotkeyAtMs) && more.length === 0;
 export const requiredNumber = one(isFiniteNumber);
 export const requiredBoolean = one(isFlag);
 
