@@ -6,6 +6,7 @@ import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import { getActiveWindowInfo } from "../native/active-window.ts";
 import { updateIndicatorStatusText } from "../overlay/overlay-indicator.ts";
 import { takeClipboardTurn } from "./clipboard-turns.ts";
+import { readFrontProgram } from "./front-program.ts";
 import { type Delivered, isDelivering, tellIfUnwritten } from "./unwritten-texts.ts";
 
 const STUCK_KEYS_TIMEOUT_MS = 5000;
@@ -54,10 +55,13 @@ function watchWay({ targetHwnd, traceDetails }: DeliveryOptions) {
   const isAnyKeyHeld = () => registerHotkey.getPressedGestureKeys().length > 0;
   const readFrontWindow = async (moment: "before" | "after") => {
     const startedAtMs = Date.now();
-    const { hwnd } = await getActiveWindowInfo({ fresh: true });
+    const isX11 = process.platform === "linux";
+    const window = isX11
+      ? (await readFrontProgram()).window
+      : (await getActiveWindowInfo({ fresh: true })).hwnd;
     const stage = `output_paste_main_hotkey_release_target_${moment}`;
     appendTraceDetailTiming(traceDetails, stage, startedAtMs);
-    return hwnd ?? "";
+    return String(window || "");
   };
   /** Only of a text that has to wait: any other goes where the user is now. */
   let target: string | Promise<string> | null = null;

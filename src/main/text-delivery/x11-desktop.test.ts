@@ -142,6 +142,19 @@ describe.skipIf(!hasDisplayServer)("on an X11 desktop", () => {
     20_000,
   );
 
+  it("writes what had to wait for the release into no other window", async () => {
+    const focus = (program: string) =>
+      xdotool("search", "--class", program, "windowfocus", "--sync");
+    focus("xterm");
+    xdotool("keydown", "ctrl");
+    await vi.waitUntil(() => registerHotkey.getPressedGestureKeys().includes("Ctrl"));
+    const pasting = pasteText("for xterm");
+    await delay(200);
+    focus("st");
+    xdotool("keyup", "ctrl");
+    expect((await pasting).deliveryError).toContain("active window changed");
+  });
+
   it("hears the copilot's chord, but not the program in front, which Ctrl+C would end", async () => {
     writeFileSync(received, "");
     const presses = connectEnginePage();
