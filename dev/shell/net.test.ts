@@ -1,6 +1,9 @@
 import { createServer, type RequestListener, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
+import { setTimeout as delay } from "node:timers/promises";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import { afterEach, expect, test } from "vitest";
 import { net } from "./net.ts";
 
@@ -79,4 +82,23 @@ test("failures are the browser's texts, without a code", async () => {
     "net::ERR_CONNECTION_RESET",
     "net::ERR_NAME_NOT_RESOLVED",
   ]);
+});
+
+test("a time limit holds while an answer comes, also when nobody else remembers it", async () => {
+  setFlagsFromString("--expose-gc");
+  const collectGarbage = runInNewContext("gc") as () => void;
+  const address = await serve((_, response) => {
+    const pieces = setInterval(() => response.write("piece"), 20);
+    response.once("close", () => clearInterval(pieces));
+  });
+  const read = async () => {
+    const response = await net.fetch(address, { signal: AbortSignal.timeout(300) });
+    return response.text();
+  };
+  const reading = read().catch((error: Error) => error.name);
+  for (let round = 0; round < 10; round += 1) {
+    await delay(20);
+    collectGarbage();
+  }
+  expect(await reading).toBe("TimeoutError");
 });

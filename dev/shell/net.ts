@@ -1,3 +1,4 @@
+import { addAbortListener } from "node:events";
 import { Readable, Writable } from "node:stream";
 
 /** The browser's names for what Node reports by a code of its own. */
@@ -24,12 +25,26 @@ function asNetError(error: unknown): Error {
   return new Error(`net::${FAILURES[code] ?? "ERR_FAILED"}`);
 }
 
-async function* readBody(body: ReadableStream<Uint8Array>, signal: AbortSignal | null) {
-  try {
-    yield* body;
-  } catch (error) {
-    throw signal?.aborted ? signal.reason : asNetError(error);
+async function* readPieces(reader: ReadableStreamDefaultReader<Uint8Array>) {
+  for (;;) {
+    const { done, value } = await reader.read().catch((error: unknown) => {
+      throw asNetError(error);
+    });
+    if (done) return;
+    yield value;
   }
+}
+
+/** Node's own fetch forgets the signal, and with it a time limit, once the request is garbage. */
+function readBody(body: ReadableStream<Uint8Array>, signal: AbortSignal): Readable {
+  const reader = body.getReader();
+  const pieces = Readable.from(readPieces(reader), { objectMode: false });
+  const watch = addAbortListener(signal, () => pieces.destroy(signal.reason));
+  pieces.once("close", () => {
+    watch[Symbol.dispose]();
+    reader.cancel().catch(() => {});
+  });
+  return pieces;
 }
 
 interface Answer {
@@ -37,15 +52,15 @@ interface Answer {
   body: Readable | null;
 }
 
-async function send(request: Request): Promise<Answer> {
+async function send(request: Request, signal: AbortSignal): Promise<Answer> {
   let head: Response;
   try {
     head = await fetch(request);
   } catch (error) {
-    throw request.signal.aborted ? request.signal.reason : asNetError(error);
+    throw signal.aborted ? signal.reason : asNetError(error);
   }
   if (!head.body || NULL_BODY.includes(head.status)) return { head, body: null };
-  return { head, body: Readable.from(readBody(head.body, request.signal), { objectMode: false }) };
+  return { head, body: readBody(head.body, signal) };
 }
 
 /** What each origin asked to be reminded of. */
@@ -57,7 +72,7 @@ async function fetchAsShell(input: string | Request, init?: RequestInit): Promis
   const keepsCookies = request.credentials !== "omit";
   const cookie = keepsCookies && cookies.get(origin);
   if (cookie) request.headers.append("cookie", cookie);
-  const { head, body } = await send(request);
+  const { head, body } = await send(request, init?.signal ?? request.signal);
   const [news] = head.headers.getSetCookie();
   if (keepsCookies && news) cookies.set(origin, news.replace(/;.*/, ""));
   return new Response(body && (Readable.toWeb(body) as ReadableStream<Uint8Array>), head);
@@ -133,15 +148,15 @@ class ClientRequest extends Writable implements Pick<Electron.ClientRequest, Req
 
   async #send(): Promise<void> {
     for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects += 1) {
-      const answer = await send(
-        new Request(this.#url, {
-          method: this.#method,
-          headers: this.#headers,
-          body: this.#chunks.length > 0 ? Buffer.concat(this.#chunks) : null,
-          redirect: "manual",
-          signal: this.#ending.signal,
-        }),
-      );
+      const { signal } = this.#ending;
+      const request = new Request(this.#url, {
+        method: this.#method,
+        headers: this.#headers,
+        body: this.#chunks.length > 0 ? Buffer.concat(this.#chunks) : null,
+        redirect: "manual",
+        signal,
+      });
+      const answer = await send(request, signal);
       const location = answer.head.headers.get("location");
       if (!location || !REDIRECTS.includes(answer.head.status)) {
         this.#respond(answer);
