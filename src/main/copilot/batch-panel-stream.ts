@@ -30,7 +30,9 @@ import type { IpcRegistry } from "../ipc/registry.ts";
 import { whenPageLeaves } from "../surfaces/page-departure.ts";
 import { resolveCloudAddress } from "./cloud-address.ts";
 import { explainMissingAnswer, refuseFailedResponse } from "./cloud-refusal.ts";
+import { limitSilence } from "./silence-limit.ts";
 
+/** Before an answer, its question is uploaded and understood. */
 const COPILOT_BATCH_STREAM_TIMEOUT_MS = 180_000;
 const CANCELED_MESSAGE = "Copilot batch streaming was canceled or timed out.";
 
@@ -63,14 +65,13 @@ export function registerBatchPanelStreams(ctx: IpcHandlerContext, registry: IpcR
       running.set(operationId, cancel);
       // Nobody is left to hear the answer, and the panel must not wait for its end.
       const stopWatching = whenPageLeaves(engine, () => cancel.abort());
+      const silence = limitSilence(COPILOT_BATCH_STREAM_TIMEOUT_MS);
       try {
-        const signal = AbortSignal.any([
-          cancel.signal,
-          AbortSignal.timeout(COPILOT_BATCH_STREAM_TIMEOUT_MS),
-        ]);
+        const signal = AbortSignal.any([cancel.signal, silence.signal]);
         const upload = () => buildUpload(ctx, request, audio, sessionToken);
-        return await streamAnswer(request, upload, signal);
+        return await streamAnswer(request, upload, signal, silence.hearPiece);
       } finally {
+        silence.end();
         stopWatching();
         running.delete(operationId);
       }
@@ -132,6 +133,7 @@ async function streamAnswer(
   request: CopilotBatchPanelStreamRequest,
   buildUploadNow: () => Upload,
   signal: AbortSignal,
+  hearPiece: () => void,
 ): Promise<CopilotBatchPanelStreamResult> {
   let sessionId = 0;
   let question = "";
@@ -150,6 +152,7 @@ async function streamAnswer(
         sessionId = openPanelForAnswer(request, question);
       },
       onToken: ({ text }) => {
+        hearPiece();
         if (!sessionId || !text || signal.aborted) return;
         const streaming = { transport: "batch", streamState: "streaming" } as const;
         sendToPanelSession("panel-llm-delta", { sessionId, text, ...streaming });

@@ -55,8 +55,17 @@ afterAll(async () => {
 beforeEach(() => {
   panel.heard = [];
   panel.onMessage = () => {};
-  vi.restoreAllMocks();
+  cloud.script.pieceDelayMs = 0;
+  vi.useRealTimers();
 });
+
+/** An answer in four pieces, each of which seems to be that long in coming. */
+function answerSlowly(pieceMs: number): void {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  cloud.script.pieceDelayMs = 20;
+  cloud.script.answerNext({ transcript: "why", content: "x", deltas: ["A", " ", "pla", "n."] });
+  panel.onMessage = () => vi.advanceTimersByTime(pieceMs);
+}
 
 const PICTURE = "data:image/png;base64,iVBORw0KGgo=";
 const windowInfo = { title: "Plan", processName: "editor.exe" } as never;
@@ -158,9 +167,7 @@ describe("a typed question", () => {
   });
 
   const failed = "Copilot couldn't finish. Your content was not changed. Try again.";
-  const late =
-    "This is taking too long. The request timed out. Check your connection and try again.";
-  it.each([
+  it.each<[breakIt: () => void, error: string, shown?: string]>([
     [() => cloud.script.answerNext({ error: { code: "x", message: "No model." } }), "No model."],
     [
       () => cloud.script.refuseNext({ path: "/v2/ai/text", status: 429, message: "Used up." }),
@@ -170,13 +177,6 @@ describe("a typed question", () => {
       () => cloud.script.answerNext({ content: " " }),
       "No content returned by LLM copilot.",
       failed,
-    ],
-    [
-      () => {
-        vi.spyOn(AbortSignal, "timeout").mockReturnValueOnce(AbortSignal.abort());
-      },
-      "LLM request timed out.",
-      late,
     ],
   ])(
     "ends with a sentence when it can't be answered (%#)",
@@ -190,6 +190,14 @@ describe("a typed question", () => {
       });
     },
   );
+
+  it("is answered for as long as words arrive", async () => {
+    answerSlowly(29_000);
+    expect(await ask()).toEqual({ success: true });
+    answerSlowly(30_000);
+    expect(await ask()).toEqual({ success: false, error: "LLM request timed out." });
+    expect(lastResult()?.errorMessage).toMatch(/^This is taking too long\./);
+  });
 
   it("needs words", async () => {
     const { total } = history.listEntries();
@@ -277,6 +285,14 @@ describe("a spoken question", () => {
     cloud.script.pieceDelayMs = 0;
     cloud.script.answerNext({ transcript: "why", content: "x" });
     expect(await ask()).toMatchObject({ success: true });
+  });
+
+  it("is answered for as long as words arrive", async () => {
+    answerSlowly(179_000);
+    expect(await ask()).toMatchObject({ success: true });
+    answerSlowly(180_000);
+    expect(await ask()).toMatchObject({ success: false });
+    expect(lastResult()?.errorMessage).toMatch(/^This is taking too long\./);
   });
 
   it("says why the service refused", async () => {

@@ -16,8 +16,9 @@ import { consumeSseResponse } from "../cloud/sse-response.ts";
 import { resolveCloudAddress } from "./cloud-address.ts";
 import { CloudRefusal, explainMissingAnswer, refuseFailedResponse } from "./cloud-refusal.ts";
 import { toDiagnosticsJson } from "./llm-diagnostics.ts";
+import { limitSilence } from "./silence-limit.ts";
 
-/** The streamed answer included, however far it has come. */
+/** For the first piece of an answer, and from each piece to the next. */
 const DEFAULT_CLOUD_LLM_REQUEST_TIMEOUT_MS = 30_000;
 
 type CopilotInput = Extract<V2WorkflowInput, { workflow: "copilot" }>;
@@ -38,8 +39,13 @@ export const runCopilotLlmStream = (
   input: CopilotInput,
   onToken: (text: string) => void,
 ): Promise<CopilotTextAnswer> =>
-  askInWriting(ctx, input, { accept: "text/event-stream" }, async (response) => {
-    const result = await consumeSseResponse(response, { onToken: ({ text }) => onToken(text) });
+  askInWriting(ctx, input, { accept: "text/event-stream" }, async (response, hearPiece) => {
+    const result = await consumeSseResponse(response, {
+      onToken: ({ text }) => {
+        hearPiece();
+        onToken(text);
+      },
+    });
     if (isCopilotResult(result)) return result;
     throw new Error("Cloud Copilot stream returned an invalid V2 terminal result.");
   });
@@ -59,16 +65,16 @@ async function askInWriting(
   ctx: IpcHandlerContext,
   input: CopilotInput,
   headers: Record<string, string>,
-  readResult: (response: Response) => Promise<V2Result>,
+  readResult: (response: Response, hearPiece: () => void) => Promise<V2Result>,
 ): Promise<CopilotTextAnswer> {
   const llmDiagnostics = createLlmDiagnostics((input.context?.screen?.images.length ?? 0) > 0);
   llmDiagnostics.requestPayloadJson = toDiagnosticsJson(summarize(input));
-  const signal = AbortSignal.timeout(DEFAULT_CLOUD_LLM_REQUEST_TIMEOUT_MS);
+  const { signal, hearPiece, end } = limitSilence(DEFAULT_CLOUD_LLM_REQUEST_TIMEOUT_MS);
   try {
     const response = await post(ctx, input, headers, signal);
     llmDiagnostics.httpStatus = response.status;
     await refuseFailedResponse(response);
-    const result = await readResult(response);
+    const result = await readResult(response, hearPiece);
     llmDiagnostics.model = modelOf(result);
     llmDiagnostics.responsePayloadJson = toDiagnosticsJson(result);
     const { content, delivery } = result.output;
@@ -86,6 +92,8 @@ async function askInWriting(
       explanation: explainMissingAnswer(failure),
       llmDiagnostics,
     };
+  } finally {
+    end();
   }
 }
 
