@@ -1,3 +1,4 @@
+import { execFileSync, spawn } from "node:child_process";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -75,6 +76,34 @@ test("selected words are read, copied and kept when text is put behind them", as
   await waitFor("the text behind the selected one", async () => {
     return (await run.desktop.readText()).text === text + text;
   });
+});
+
+test("a text goes where its user was when they let go, though they speak on at once", async () => {
+  const { cloud, desktop, press, release } = run;
+  await desktop.clearText();
+  const env = { ...process.env, ...desktop.env };
+  const { hwnd: letter } = await ask("context-reader", "active_window");
+  const other = spawn("st", ["-e", "cat"], { env, stdio: "ignore" });
+  try {
+    const focus = ["search", "--sync", "--onlyvisible", "--class", "st", "windowfocus", "--sync"];
+    execFileSync("xdotool", focus, { env, timeout: 10_000 });
+    cloud.script.answerNext({ transcript: "First." });
+    cloud.script.answerNext({ transcript: "Second." });
+    await press();
+    await delay(2000);
+    expect(await ask("text-writer", "activate_window", { hwnd: letter })).toMatchObject({
+      success: true,
+    });
+    await delay(1000);
+    await release();
+    await delay(50);
+    await run.hold(3500);
+    const texts = () => desktop.readText().then(({ text }) => text);
+    await waitFor("the second text", async () => (await texts()).includes("Second."));
+    expect(await texts()).toBe("First. Second.");
+  } finally {
+    other.kill();
+  }
 });
 
 test("a hands-free dictation ends when the screen is locked", async () => {

@@ -1,4 +1,3 @@
-import { awaitWithTimeout } from "../../../src/shared/await-with-timeout.ts";
 import { explainCurableCause } from "../../../src/shared/errors/user-facing-error.ts";
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
 import { setLiveTrace } from "../../../src/shared/history/live-trace.ts";
@@ -33,9 +32,6 @@ import {
   openCopilotResultPanel,
   resolveCopilotOutputDeliveryPlan,
 } from "./text-output.ts";
-
-/** It was asked for at the press. */
-const SPOKEN_INTO_WAIT_MS = 100;
 
 /** Lengths and choices only: what was asked and answered stays out of the log. */
 function logCopilotInstantDecision(event: string, details: Record<string, unknown>): void {
@@ -94,12 +90,11 @@ async function deliverText(stopped: StoppedRecording): Promise<void> {
   const { mode, recording, result } = stopped;
   logCopilotDelivery(stopped, "deliver-paste");
   stopped.deliveryStartedAtMs = Date.now();
-  const spokenInto = recording.copilotContext?.windowInfo ?? recording.frontWindow;
   try {
     const { channel, insertedText } = await deliverConfiguredTextOutput({
       mode,
       text: result.finalText,
-      target: await awaitWithTimeout(spokenInto, SPOKEN_INTO_WAIT_MS, null),
+      target: recording.target,
       config: state.config,
       stageTimings: recording.stageTimings,
     });

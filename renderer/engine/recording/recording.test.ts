@@ -644,6 +644,7 @@ test("a live rewrite knows which application it writes for, and so does the hist
   sendToCloud();
   const frames = answerLive("Dear Ann");
   const window = { title: "Letter to Ann", processName: "writer" };
+  api.getActiveWindowInfo.mockResolvedValue({ title: "Notes", hwnd: "2" });
   api.getActiveWindowInfo.mockResolvedValueOnce(window);
   await toggleRecording("dictation");
   sendChunk(new Uint8Array(4));
@@ -654,8 +655,9 @@ test("a live rewrite knows which application it writes for, and so does the hist
   expect(frames.at(-1)).toMatchObject({ type: "session.stop", context: { app } });
   expect(saved).toMatchObject([{ finalText: "Dear Ann", windowInfo: window }]);
   expect(getMissingTimes()).toEqual([]);
-  // Never after the release: by then another window may be in front.
-  expect(api.getActiveWindowInfo).toHaveBeenCalledTimes(1);
+  // Only its target is where the user was in the end.
+  const target = { targetHwnd: "2" };
+  expect(api.pasteText).toHaveBeenCalledWith("Dear Ann", expect.objectContaining(target));
 });
 
 test.each([

@@ -118,8 +118,10 @@ export interface VoiceRecording {
   cloud: CloudTransport | null;
   cloudSession: Promise<ExecutionSession> | null;
   speechMonitor: LiveSpeechActivityMonitor | null;
-  /** The application that the words will go to, as read while the user spoke. */
+  /** In front at the press, for what the service should know of it. */
   frontWindow: Promise<ActiveWindowInfo | null>;
+  /** Where the text belongs: in front when the user let go, and null until that has been read. */
+  target: ActiveWindowInfo | null;
   /** Captured when the user asked; null while they dictate. */
   copilotContext: CopilotContextSnapshot | null;
   panelAnswer: PanelAnswer | null;
@@ -181,6 +183,7 @@ export function createVoiceRecording({
     cloudSession: null,
     speechMonitor: null,
     frontWindow: Promise.resolve(null),
+    target: null,
     copilotContext: null,
     panelAnswer: null,
     captureFailure: null,
