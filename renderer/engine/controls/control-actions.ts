@@ -45,7 +45,11 @@ import {
 } from "../state/runtime-state.ts";
 import { getActiveTask, getQuickProcessingText, isCopilotTask } from "../state/task.ts";
 import { isLatchTriggerContext, logLatchDiagnostic } from "../state/trigger.ts";
-import { createVoiceRecording, type VoiceRecording } from "../state/voice-recording.ts";
+import {
+  createVoiceRecording,
+  noteStopRequest,
+  type VoiceRecording,
+} from "../state/voice-recording.ts";
 import { createOverlayActionHandler } from "./overlay-action-handler.ts";
 import {
   canSwitchMutableRecordingTask,
@@ -198,7 +202,7 @@ export function createTranscriptionControlActions({
       return true;
     }
     sessionCoordinator?.markStopping(intent);
-    recording.pendingStopRequestedAtMs = Date.now();
+    noteStopRequest(recording);
     // First, since the user waits from now on.
     recorder.stop();
     stopOverlayWaveformLevelMonitor();

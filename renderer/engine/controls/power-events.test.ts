@@ -27,7 +27,8 @@ it.each([
       getLatestMeetingDraft: async () => null,
     } as unknown as PageBridge);
     const recording = createVoiceRecording({ task: "dictation", route });
-    Object.assign(recording, { requestId: "a", startedAtMs: Date.now() - spokenMs });
+    recording.requestId = "a";
+    recording.spoken.from -= spokenMs;
     beginRecording(recording);
     recordingLifecycle.markRecording();
     for (const type of ["suspend", "resume", "suspend", "resume"] as const) {

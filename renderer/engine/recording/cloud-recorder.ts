@@ -24,6 +24,7 @@ import { isCurrent, isListening } from "../state/runtime-state.ts";
 import { getExecutionTaskForVoiceTask } from "../state/task.ts";
 import {
   getRecordingTask,
+  noteStart,
   type RecorderHandle,
   type VoiceRecording,
 } from "../state/voice-recording.ts";
@@ -113,7 +114,7 @@ async function startCapture(cloud: CloudRecording): Promise<void> {
   capturing.catch(() => {});
   await microphone;
   recording.mediaRecorder = createRecorderControl(cloud);
-  recording.startedAtMs = Date.now();
+  noteStart(recording);
   await capturing;
   if (recording.signal.aborted) throw createRecordingStartCanceledError();
   if (transport.failure) throw transport.failure;

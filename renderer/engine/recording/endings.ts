@@ -27,6 +27,7 @@ import { getQuickProcessingText } from "../state/task.ts";
 import {
   type CaptureFailure,
   getRecordingTask,
+  getSpokenMs,
   type VoiceRecording,
 } from "../state/voice-recording.ts";
 import {
@@ -54,8 +55,8 @@ export function heardNobody({ speechMonitor }: VoiceRecording): boolean {
 
 /** The key was touched by mistake. A "Yes." is as short, but somebody is heard. */
 export function wasSlip(recording: VoiceRecording): boolean {
-  const { liveTranscriptPreview, pendingStopRequestedAtMs, speechMonitor, startedAtMs } = recording;
-  const isShort = (pendingStopRequestedAtMs ?? Date.now()) - startedAtMs < LONGEST_SLIP_MS;
+  const { liveTranscriptPreview, speechMonitor } = recording;
+  const isShort = getSpokenMs(recording) < LONGEST_SLIP_MS;
   return isShort && liveTranscriptPreview === "" && speechMonitor?.hasSpeech() !== true;
 }
 

@@ -81,10 +81,10 @@ export function createLocalRealtimeCapture({
 
   /** Rejects once the recogniser has given no sign for long. */
   async function orSilent<Value>(work: Promise<Value>): Promise<Value> {
-    lastSignAtMs = Date.now();
+    lastSignAtMs = performance.now();
     const silence = Promise.withResolvers<never>();
     const timer = setInterval(() => {
-      if (Date.now() - lastSignAtMs < MAX_SILENCE_MS) return;
+      if (performance.now() - lastSignAtMs < MAX_SILENCE_MS) return;
       silence.reject(new Error("The local model does not answer any more."));
     }, 1000);
     return Promise.race([work, silence.promise]).finally(() => clearInterval(timer));
@@ -156,7 +156,7 @@ export function createLocalRealtimeCapture({
 
   function handleEvent(event: Record<string, unknown>): void {
     if (!sessionId || event.sessionId !== sessionId) return;
-    lastSignAtMs = Date.now();
+    lastSignAtMs = performance.now();
     if (event.type === "partial") handlePartial(event.text);
     if (event.type === "audio-processed") queuedAudioMs = readBacklogMs(event.queuedAudioMs);
     if (event.type === "error") {

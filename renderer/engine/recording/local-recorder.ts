@@ -4,7 +4,7 @@ import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { LOCAL_DICTATION_MODEL_IDS } from "../../../src/shared/settings/local-model-ids.ts";
 import { setStatus } from "../state/dictation-panel.ts";
 import { isCurrent, isListening, state } from "../state/runtime-state.ts";
-import type { VoiceRecording } from "../state/voice-recording.ts";
+import { noteStart, type VoiceRecording } from "../state/voice-recording.ts";
 import {
   guardEnding,
   requestCaptureFailureStop,
@@ -112,7 +112,7 @@ function createRecorder(recording: VoiceRecording, stream: MediaStream): MediaRe
 async function startCapture(recording: VoiceRecording, stream: MediaStream): Promise<void> {
   const recorder = createRecorder(recording, stream);
   recording.mediaRecorder = recorder;
-  recording.startedAtMs = Date.now();
+  noteStart(recording);
   if (!recording.localSpeech) {
     throw new Error(
       "Choose a supported local dictation option before starting Local transcription.",

@@ -105,7 +105,7 @@ let clock = Date.now();
 
 beforeEach(() => {
   vi.useFakeTimers({
-    toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval", "Date"],
+    toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval", "Date", "performance"],
   });
   // Past the cool-down of the toasts that the last test showed.
   clock += 60_000;
@@ -245,6 +245,15 @@ test.each([
   await start;
   expect(machine.sounds).toEqual(["start"]);
   cancelQuickRecording();
+});
+
+test("a clock that is set back in mid-sentence takes no words away", async () => {
+  await dictate("all the same");
+  vi.setSystemTime(clock - 3_600_000);
+  await toggleRecording();
+  await settle();
+  expect(api.pasteText.mock.calls[0]?.[0]).toBe("all the same");
+  expect(saved).toMatchObject([{ audioDurationMs: 2000 }]);
 });
 
 test("a sleep keeps what was said until then, and writes it nowhere", async () => {

@@ -12,7 +12,11 @@ import {
   state,
 } from "../state/runtime-state.ts";
 import { getQuickProcessingText } from "../state/task.ts";
-import { getRecordingTask, type VoiceRecording } from "../state/voice-recording.ts";
+import {
+  getRecordingTask,
+  noteStopRequest,
+  type VoiceRecording,
+} from "../state/voice-recording.ts";
 import { untilAborted } from "../until-aborted.ts";
 import { deliverResult, finishProcessedRecording, handleProcessingFailure } from "./deliver.ts";
 import {
@@ -127,7 +131,7 @@ export function enterProcessing(recording: VoiceRecording): void {
   stopOverlayWaveformLevelMonitor();
   if (recording.pendingStopRequestedAtMs === null) {
     // Nobody asked for it: the microphone is gone, or the service has refused.
-    recording.pendingStopRequestedAtMs = Date.now();
+    noteStopRequest(recording);
     setStatus(getQuickProcessingText(getRecordingTask(recording)), "processing");
   }
   // A cancelled one is over in a moment, without another pill.

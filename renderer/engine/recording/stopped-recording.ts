@@ -19,7 +19,7 @@ import { notifyCopilotPanelRecordingDone } from "../copilot/panel-hand-off.ts";
 import { createEmptySelectedTextCapture } from "../copilot/selected-text.ts";
 import { appendTraceDetails } from "../session/diagnostics.ts";
 import { state } from "../state/runtime-state.ts";
-import { getRecordingTask, type VoiceRecording } from "../state/voice-recording.ts";
+import { getRecordingTask, getSpokenMs, type VoiceRecording } from "../state/voice-recording.ts";
 import { createEmptyPipelineResult, type ProcessingPipelineResult } from "./processing-pipeline.ts";
 
 const MIN_PROCESSING_TIMEOUT_MS = 45_000;
@@ -110,7 +110,7 @@ export function createStoppedRecording(
   const now = Date.now();
   const { signal, stageTimings } = recording;
   const stopRequestedAtMs = recording.pendingStopRequestedAtMs ?? now;
-  const audioDurationMs = Math.max(0, stopRequestedAtMs - recording.startedAtMs);
+  const audioDurationMs = getSpokenMs(recording);
   const type = recording.mediaRecorder?.mimeType || "audio/webm";
   const audioBlob = new Blob(recording.audioChunks, { type });
   recording.audioChunks.length = 0;

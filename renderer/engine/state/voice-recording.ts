@@ -105,6 +105,8 @@ export interface VoiceRecording {
   activeRecordingTriggerContext: TriggerContext | null;
   /** Once set, it has been told to stop. */
   pendingStopRequestedAtMs: number | null;
+  /** On a clock that nobody sets: the computer's own may go back in mid-sentence. */
+  spoken: { from: number; until: number | null };
   pendingStopTriggerContext: TriggerContext | null;
   overlayRecordingLatched: boolean;
   overlayLatchCuePlayed: boolean;
@@ -129,6 +131,20 @@ export interface VoiceRecording {
   /** Why nobody is there for its text any more, though what was said is kept. */
   interruption: string;
 }
+
+/** From here on it is captured. */
+export function noteStart(recording: VoiceRecording): void {
+  recording.startedAtMs = Date.now();
+  recording.spoken.from = performance.now();
+}
+
+export function noteStopRequest(recording: VoiceRecording): void {
+  recording.pendingStopRequestedAtMs = Date.now();
+  recording.spoken.until = performance.now();
+}
+
+export const getSpokenMs = ({ spoken: { from, until } }: VoiceRecording): number =>
+  Math.max(0, Math.round((until ?? performance.now()) - from));
 
 /** The task that the user wanted in the end. */
 export function getRecordingTask(recording: VoiceRecording): VoiceSessionTask {
@@ -168,6 +184,7 @@ export function createVoiceRecording({
     activeRealtimeSession: null,
     activeRecordingTriggerContext: trigger,
     pendingStopRequestedAtMs: null,
+    spoken: { from: performance.now(), until: null },
     pendingStopTriggerContext: null,
     overlayRecordingLatched: false,
     overlayLatchCuePlayed: false,
