@@ -78,7 +78,10 @@ function openTransport(
         if (delivery !== "display" || recording.panelAnswer) return;
         recording.panelAnswer = openPanelAnswer(recording, transport.text);
       },
-      onToken: (text) => recording.panelAnswer?.write(text),
+      onToken(text) {
+        recording.lastPieceAt = performance.now();
+        recording.panelAnswer?.write(text);
+      },
     },
   });
   recording.cloud = transport;

@@ -611,9 +611,12 @@ test.each([
   },
 );
 
+const PIECE_MS = 2000;
+
 /** The service listens live, and answers each stop. */
-function answerLive(text: string) {
+function answerLive(text: string, pieces = 0) {
   const frames: RealtimeClientFrame[] = [];
+  let receivedSamples = 0;
   let tell: (event: RealtimeSocketEvent) => void = () => {};
   const answer = (socketId: string, frame: object) =>
     tell({ socketId, type: "message", data: JSON.stringify(frame) });
@@ -629,14 +632,29 @@ function answerLive(text: string) {
       queueMicrotask(() => tell({ socketId, type: "open" })),
     realtimeSocketClose: () => {},
     realtimeSocketSend: ({ socketId, data }: { socketId: string; data: unknown }) => {
-      if (typeof data !== "string") return;
+      if (typeof data !== "string") {
+        receivedSamples += (data as Uint8Array).length / 2;
+        answer(socketId, { type: "audio.ack", receivedSamples });
+        return;
+      }
       const frame: RealtimeClientFrame = JSON.parse(data);
       frames.push(frame);
+      if (frame.type === "session.start") {
+        answer(socketId, { type: "session.authenticated", receivedSamples });
+        answer(socketId, { type: "session.ready" });
+      }
       if (frame.type !== "session.stop") return;
       const head = { schemaVersion: 2, requestId: "request" };
       const output = { kind: "text", delivery: "insert", content: text };
       answer(socketId, { type: "delivery.selected", ...head, delivery: "insert" });
-      answer(socketId, { type: "result", ...head, workflow: "dictation", output });
+      for (let piece = 0; piece < pieces; piece += 1) {
+        const delta = { type: "output.delta", ...head, text: "word " };
+        setTimeout(() => answer(socketId, delta), piece * PIECE_MS);
+      }
+      const end = () =>
+        answer(socketId, { type: "result", ...head, workflow: "dictation", output });
+      if (pieces === 0) end();
+      else setTimeout(end, pieces * PIECE_MS);
     },
   });
   return frames;
@@ -688,6 +706,18 @@ test.each([
   await hold(2500);
   await until(() => saved.length > 0);
   expect(saved).toMatchObject([{ status: "error", audio: { mimeType: "audio/wav" } }]);
+});
+
+test("a long answer may take its time while its words arrive", async () => {
+  sendToCloud();
+  answerLive("Dear Ann", 40);
+  await toggleRecording("dictation");
+  sendChunk(new Uint8Array(4));
+  await hold(2000);
+  await toggleRecording();
+  await hold(40 * PIECE_MS);
+  await until(() => saved.length > 0);
+  expect(saved).toMatchObject([{ status: "success", finalText: "Dear Ann" }]);
 });
 
 test("a fault on the way to its end holds up no other recording", async () => {

@@ -25,6 +25,8 @@ import { createEmptyPipelineResult, type ProcessingPipelineResult } from "./proc
 const MIN_PROCESSING_TIMEOUT_MS = 45_000;
 const MAX_PROCESSING_TIMEOUT_MS = 180_000;
 const PROCESSING_TIMEOUT_SLACK_MS = 30_000;
+/** A long answer may take its time as long as it goes on arriving. */
+const MAX_SILENCE_MS = 30_000;
 
 type DeliveryChannel =
   | "not-attempted"
@@ -116,11 +118,17 @@ export function createStoppedRecording(
   recording.audioChunks.length = 0;
   appendTraceDetailTiming(stageTimings, "audio_blob_build", now);
 
-  const timer = setTimeout(() => {
+  const giveUp = () => {
+    const silentMs = performance.now() - recording.lastPieceAt;
+    if (silentMs < MAX_SILENCE_MS) {
+      timer = setTimeout(giveUp, MAX_SILENCE_MS - silentMs);
+      return;
+    }
     stopped.hasTimedOut = true;
     recording.stopIntent = "cancel";
     recording.controller.abort();
-  }, getAdaptiveProcessingTimeoutMs(audioDurationMs));
+  };
+  let timer = setTimeout(giveUp, getAdaptiveProcessingTimeoutMs(audioDurationMs));
   signal.addEventListener("abort", () => clearTimeout(timer));
 
   const stopped: StoppedRecording = {

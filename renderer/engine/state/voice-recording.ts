@@ -127,6 +127,8 @@ export interface VoiceRecording {
   /** Captured when the user asked; null while they dictate. */
   copilotContext: CopilotContextSnapshot | null;
   panelAnswer: PanelAnswer | null;
+  /** When the last words of its answer came, by `performance.now()`. */
+  lastPieceAt: number;
   captureFailure: CaptureFailure | null;
   /** Why nobody is there for its text any more, though what was said is kept. */
   interruption: string;
@@ -203,6 +205,7 @@ export function createVoiceRecording({
     target: null,
     copilotContext: null,
     panelAnswer: null,
+    lastPieceAt: Number.NEGATIVE_INFINITY,
     captureFailure: null,
     interruption: "",
   };
