@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { encodePcmChunksToWavBytes } from "../src/shared/audio/pcm-wav.ts";
 import { openMicrophonePage } from "./microphone-page.ts";
 import type { dictate } from "./scripted-dictation.ts";
-import type { keepWithoutEncoder } from "./scripted-long-recording.ts";
+import type { encodeTone } from "./scripted-long-recording.ts";
 
 // The recorder on the platform's own microphone, worklet and media recorder, which no double can
 // stand in for. Only the controller is scripted.
@@ -79,11 +79,11 @@ test.for([
   [24_000, 1, 12],
   [48_000, 2, 3],
 ] as const)(
-  "a recording too large to be sent is kept, also without FFmpeg: %i Hz, %i channels, %i minutes",
+  "a recording is made small enough to be sent also without FFmpeg: %i Hz, %i channels, %i minutes",
   async (format) => {
-    const kept = await runInPage<Awaited<ReturnType<typeof keepWithoutEncoder>>>(
+    const kept = await runInPage<Awaited<ReturnType<typeof encodeTone>>>(
       silent,
-      `import("/tests/scripted-long-recording.ts").then((m) => m.keepWithoutEncoder(${format}))`,
+      `import("/tests/scripted-long-recording.ts").then((m) => m.encodeTone(${format}))`,
     );
     expect(kept).toMatchObject({ mimeType: "audio/ogg" });
     expect(kept?.seconds).toBeCloseTo(format[2] * 60, 0);

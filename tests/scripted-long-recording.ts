@@ -1,27 +1,8 @@
-import { persistHistoryEntry } from "../renderer/engine/history/persist-entry.ts";
+import { encodeOggOpusInPage } from "../renderer/engine/cloud/page-opus-encoder.ts";
 import { encodePcmChunksToWavBytes } from "../src/shared/audio/pcm-wav.ts";
-import {
-  buildHistoryEntryPayload,
-  type HistoryEntryPayload,
-} from "../src/shared/history/history-entry-payload.ts";
-import type { PageBridge } from "../src/shared/ipc/page-bridge.ts";
 
-/** In a page: a recording of a low tone reaches the history while the controller has no encoder. */
-export async function keepWithoutEncoder(
-  sampleRate: number,
-  channelCount: number,
-  minutes: number,
-) {
-  const saved: HistoryEntryPayload[] = [];
-  const script: Record<string, unknown> = {
-    saveHistoryEntry: async (entry: HistoryEntryPayload) => {
-      saved.push(entry);
-      return { success: true };
-    },
-  };
-  globalThis.api = new Proxy({} as PageBridge, {
-    get: (_target, member) => script[String(member)] ?? (async () => ({ success: false })),
-  });
+/** In a page: a recording of a low tone, made small where the controller has no encoder. */
+export async function encodeTone(sampleRate: number, channelCount: number, minutes: number) {
   const samples = Int16Array.from({ length: sampleRate * channelCount * 60 }, (_, at) =>
     Math.round(8000 * Math.sin((at / sampleRate / channelCount) * 2 * Math.PI * 200)),
   );
@@ -30,9 +11,8 @@ export async function keepWithoutEncoder(
     sampleRate,
     channelCount,
   });
-  await persistHistoryEntry(buildHistoryEntryPayload({ audio: { mimeType: "audio/wav", bytes } }));
-
-  const audio = saved[0]?.audio;
+  if (!bytes) return null;
+  const audio = await encodeOggOpusInPage(new Blob([bytes], { type: "audio/wav" }));
   if (!audio) return null;
   const sound = new Uint8Array(audio.bytes).buffer;
   const heard = await new OfflineAudioContext(1, 1, 16_000).decodeAudioData(sound);

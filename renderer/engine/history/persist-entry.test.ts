@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { encodePcmChunksToWavBytes } from "../../../src/shared/audio/pcm-wav.ts";
 import { signedOutAuthState } from "../../../src/shared/cloud/account.ts";
 import {
   buildHistoryEntryPayload,
@@ -101,24 +100,6 @@ it("saves what came after the sign-out once somebody is signed in again", async 
   persistWaitingHistoryEntries();
   await vi.waitFor(() => expect(onUpdated).toHaveBeenCalled());
   expect(saveHistoryEntry).toHaveBeenCalledExactlyOnceWith(entry);
-});
-
-it("keeps the audio of a long recording in its encoded form", async () => {
-  saveHistoryEntry.mockResolvedValue({ success: true, id: 1 });
-  const encoded = new Uint8Array([79, 103, 103, 83]);
-  const accept = async () => ({ success: true });
-  vi.stubGlobal("api", {
-    saveHistoryEntry,
-    startCloudOpus: accept,
-    writeCloudOpus: accept,
-    finishCloudOpus: async () => ({ success: true, audio: encoded }),
-    cancelCloudOpus: accept,
-  } as unknown as PageBridge);
-  const bytes = encodePcmChunksToWavBytes([new Uint8Array(32 * 1024 * 1024)]);
-  const entry = buildHistoryEntryPayload({ audio: { mimeType: "audio/wav", bytes } });
-  await persistHistoryEntry(entry);
-  const audio = { mimeType: "audio/ogg", bytes: encoded };
-  expect(saveHistoryEntry).toHaveBeenCalledWith({ ...entry, audio });
 });
 
 it("saves the text of a recording that is too long to be kept", async () => {

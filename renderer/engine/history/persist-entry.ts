@@ -7,8 +7,6 @@ import type {
 import { emitHistoryRequestsUpdated } from "../../../src/shared/history/history-notices.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { RICH_MEDIA_VALUE_LIMITS } from "../../../src/shared/ipc/value-limits.ts";
-import { encodeWavAsOggOpus } from "../cloud/ogg-opus-upload.ts";
-import { encodeOggOpusInPage } from "../cloud/page-opus-encoder.ts";
 import { showRuntimeToast } from "../pill/toasts.ts";
 import { setLastTranscriptionRequestId } from "../state/dictation-panel.ts";
 
@@ -69,7 +67,7 @@ function save(entry: HistoryEntryPayload): Promise<SaveFailure | null> {
 
 async function trySaving(entry: HistoryEntryPayload): Promise<SaveFailure | null> {
   try {
-    const answer = await bridge().saveHistoryEntry(await withoutOversizedMedia(entry));
+    const answer = await bridge().saveHistoryEntry(withoutOversizedMedia(entry));
     if (!answer?.success) {
       console.error("Failed to save history entry:", answer?.error || "Unknown error.");
       return {
@@ -99,29 +97,15 @@ function forgetOldestMedia(): void {
   }
 }
 
-const isSmall = (bytes = 0) => bytes <= RICH_MEDIA_VALUE_LIMITS.maxBinaryBytes;
+const fits = (attachment: BinaryAttachment | null) =>
+  (attachment?.bytes.byteLength ?? 0) <= RICH_MEDIA_VALUE_LIMITS.maxBinaryBytes;
 
-const fits = (attachment: BinaryAttachment | null) => isSmall(attachment?.bytes.byteLength);
-
-/**
- * A channel refuses the whole record over one attachment that is too large, and the uncompressed
- * audio of a dictation reaches that size after some twelve minutes. Its text must not go with it.
- */
-async function withoutOversizedMedia(payload: HistoryEntryPayload): Promise<HistoryEntryPayload> {
-  const audio = fits(payload.audio) ? payload.audio : await compress(payload.audio);
-  return {
-    ...payload,
-    audio: fits(audio) ? audio : null,
-    screenshot: fits(payload.screenshot) ? payload.screenshot : null,
-  };
-}
-
-async function compress(audio: BinaryAttachment | null): Promise<BinaryAttachment | null> {
-  if (!audio) return null;
-  const recording = new Blob([audio.bytes], { type: audio.mimeType });
-  const encoded = await encodeWavAsOggOpus(recording);
-  return encoded && fits(encoded) ? encoded : encodeOggOpusInPage(recording);
-}
+/** A channel refuses the whole record over one attachment that is too large. */
+const withoutOversizedMedia = ({ audio, screenshot, ...entry }: HistoryEntryPayload) => ({
+  ...entry,
+  audio: fits(audio) ? audio : null,
+  screenshot: fits(screenshot) ? screenshot : null,
+});
 
 function warn(failure: SaveFailure): void {
   showRuntimeToast({

@@ -12,7 +12,7 @@ import { setLiveTrace } from "../../../src/shared/history/live-trace.ts";
 import type { LiveTraceRun } from "../../../src/shared/history/trace-timeline.ts";
 import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
 import type { SelectedTextCapture } from "../../../src/shared/native/selected-text-capture.ts";
-import { readAttachment } from "../audio/read-attachment.ts";
+import { readSound } from "../audio/read-attachment.ts";
 import type { CloudAudioRequest } from "../cloud/audio-request.ts";
 import type { ScreenshotSeed } from "../copilot/active-window-source.ts";
 import { notifyCopilotPanelRecordingDone } from "../copilot/panel-hand-off.ts";
@@ -91,7 +91,7 @@ function createAudioReader({ stageTimings }: VoiceRecording, audio: Blob) {
   async function read(): Promise<BinaryAttachment | null> {
     const startedAtMs = Date.now();
     try {
-      return await readAttachment(audio);
+      return await readSound(audio);
     } catch (failure) {
       console.warn("Audio buffer conversion failed.", (failure as Error)?.message);
       return null;

@@ -13,7 +13,10 @@ import {
 } from "node:fs";
 import path from "node:path";
 import { errorMessage } from "../../shared/errors/error-message.ts";
-import type { HistoryEntryPayload } from "../../shared/history/history-entry-payload.ts";
+import {
+  buildHistoryEntryPayload,
+  type HistoryEntryPayload,
+} from "../../shared/history/history-entry-payload.ts";
 import type { RecordingSound } from "../../shared/history/recording-sound.ts";
 import { getDurationMs, type SoundFile } from "./kept-sound.ts";
 
@@ -93,7 +96,7 @@ export function createDraftFiles(folder: string) {
 
     readWords(requestId: string): HistoryEntryPayload | null {
       try {
-        return JSON.parse(readFileSync(wordsOf(requestId), "utf8"));
+        return buildHistoryEntryPayload(JSON.parse(readFileSync(wordsOf(requestId), "utf8")));
       } catch {
         return null;
       }

@@ -16,8 +16,11 @@ const BYTES_PER_SAMPLE = REALTIME_PCM_BITS_PER_SAMPLE / 8;
 const SHORT_BYTES = 8_000_000;
 /** Another try from the history sends it through a channel that takes no more. */
 const LARGEST_BYTES = 32_000_000;
-/** Two hours fit. What follows is the silence of a microphone that was forgotten. */
-const OPUS_FOR_SPEECH = `-c:a libopus -application voip -b:a 32k -fs ${LARGEST_BYTES} -f ogg -`;
+
+const BITS_PER_SECOND = 32_000;
+const MIN_BITS_PER_SECOND = 6000;
+/** Some passages need more than the average. */
+const USABLE_BITS = LARGEST_BYTES * 8 * 0.8;
 const run = promisify(execFile);
 
 /** PCM16 of one channel. */
@@ -52,13 +55,21 @@ export function readAsWav({ file, sampleRate, byteLength }: SoundFile): BinaryAt
   return { mimeType: "audio/wav", bytes };
 }
 
+/** Two hours as they are usually kept, and ten so that they can just be understood. */
+function getBitrate(sound: SoundFile): number {
+  const affordable = Math.floor(USABLE_BITS / (getDurationMs(sound) / 1000));
+  return Math.max(MIN_BITS_PER_SECOND, Math.min(BITS_PER_SECOND, affordable));
+}
+
 /** An hour takes most of a minute, of another process: it never is in the memory as a whole. */
 export async function compressSound(
   sound: SoundFile,
   signal: AbortSignal,
 ): Promise<BinaryAttachment> {
   const input = `-loglevel error -threads 1 -f s16le -ar ${sound.sampleRate} -ac 1 -i`;
-  const args = [...input.split(" "), sound.file, ...OPUS_FOR_SPEECH.split(" ")];
+  const opus = `-c:a libopus -application voip -b:a ${getBitrate(sound)}`;
+  const output = `-fs ${LARGEST_BYTES} -f ogg -`;
+  const args = [...input.split(" "), sound.file, ...`${opus} ${output}`.split(" ")];
   const options = { encoding: "buffer", maxBuffer: 2 * LARGEST_BYTES, windowsHide: true } as const;
   try {
     const { stdout } = await run(resolveFfmpegBinary(), args, { ...options, signal });

@@ -33,6 +33,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.restoreAllMocks();
+  vi.unstubAllEnvs();
   vi.useRealTimers();
   store.close();
   rmSync(path.dirname(folder), { recursive: true });
@@ -166,13 +167,10 @@ describe("a sound that is too long to wait for", () => {
     truncateSync(path.join(folder, `${requestId}.16000.pcm`), durationMs * BYTES_PER_MS);
     pass(1000);
   };
-  beforeEach(() => {
+
+  it("follows the words of a rescued request, without an encoder as far as it fits", async () => {
     vi.stubEnv("FFMPEG_PATH", "/bin/false");
     vi.spyOn(console, "warn").mockReturnValue();
-  });
-  afterEach(() => void vi.unstubAllEnvs());
-
-  it("follows the words of a rescued request, as far as an entry can hold it", async () => {
     speakLong("forgotten", 9 * HOUR_MS);
     show("next", "next");
     pass(1000);
@@ -194,7 +192,9 @@ describe("a sound that is too long to wait for", () => {
     vi.useRealTimers();
     expect(startAgain().turnIntoEntries()).toBe(false);
     await vi.waitFor(() => expect(readFiles()).toEqual([]));
-    expect(store.listEntries().items).toMatchObject([{ status: "success", hasAudio: true }]);
+    expect(store.listEntries().items).toMatchObject([
+      { status: "success", audioMimeType: "audio/ogg", hasAudio: true },
+    ]);
   });
 
   it("goes with an entry that is deleted meanwhile", () => {

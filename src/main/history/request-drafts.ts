@@ -110,7 +110,7 @@ export function createRequestDrafts(
       return;
     }
     const audio = sound && isShort(sound) ? readAsWav(sound) : null;
-    const audioDurationMs = entry.audioDurationMs ?? (sound && getDurationMs(sound));
+    const audioDurationMs = entry.audioDurationMs || (sound && getDurationMs(sound));
     store.insertEntry({ ...entry, audio, audioDurationMs });
     wasCutShort ||= entry.errorMessage === UNFINISHED_MESSAGE;
     finish(requestId, audio !== null);
