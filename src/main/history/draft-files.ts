@@ -17,7 +17,7 @@ import {
   buildHistoryEntryPayload,
   type HistoryEntryPayload,
 } from "../../shared/history/history-entry-payload.ts";
-import type { RecordingSound } from "../../shared/history/recording-sound.ts";
+import { isRequestId, type RecordingSound } from "../../shared/history/recording-sound.ts";
 import { getDurationMs, type SoundFile } from "./kept-sound.ts";
 
 /** Less than that is a slip of the key. */
@@ -36,10 +36,14 @@ interface GrowingFile {
 export function createDraftFiles(folder: string) {
   const rates = [16_000, 24_000];
   const growing = new Map<string, GrowingFile>();
-  const wordsOf = (requestId: string) => path.join(folder, `${requestId}.json`);
-  const soundOf = (requestId: string, sampleRate: number) =>
-    path.join(folder, `${requestId}.${sampleRate}.pcm`);
+  const wordsOf = (requestId: string) => fileOf(requestId, "json");
+  const soundOf = (requestId: string, sampleRate: number) => fileOf(requestId, `${sampleRate}.pcm`);
   let hasFailed = false;
+
+  function fileOf(requestId: string, ending: string): string {
+    if (!isRequestId(requestId)) throw new Error("This can't be the id of a request.");
+    return path.join(folder, `${requestId}.${ending}`);
+  }
 
   function writeSound(file: string, sound: GrowingFile): void {
     if (sound.length === 0) mkdirSync(folder, { recursive: true });
@@ -121,7 +125,8 @@ export function createDraftFiles(folder: string) {
 
     findRequests(): string[] {
       try {
-        return [...new Set(readdirSync(folder).map((name) => name.split(".")[0] ?? ""))];
+        const requestIds = readdirSync(folder).map((name) => name.split(".")[0]);
+        return [...new Set(requestIds.filter(isRequestId))];
       } catch {
         return [];
       }

@@ -1,4 +1,11 @@
-import { mkdtempSync, readdirSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import {
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
@@ -93,6 +100,16 @@ it("leaves nothing of a request that was saved or thrown away", () => {
   expect(readFiles()).toEqual([]);
   expect(startAgain().turnIntoEntries()).toBe(false);
   expect(readEntries()).toEqual(["One."]);
+});
+
+it("takes no id for a way out of its folder", () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  const other = path.join(path.dirname(folder), "other.json");
+  writeFileSync(other, "{}");
+  drafts.discard("../other");
+  show("../other", "one");
+  pass(1000);
+  expect(readFileSync(other, "utf8")).toBe("{}");
 });
 
 it("keeps what is still being written while the next sentences are spoken", () => {

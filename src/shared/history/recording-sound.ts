@@ -6,3 +6,7 @@ export interface RecordingSound {
   sampleRate: number;
   audio: Pcm16Chunk;
 }
+
+/** It comes from a page, and names files. */
+export const isRequestId = (value: unknown): value is string =>
+  typeof value === "string" && /^[\w-]{1,128}$/.test(value);

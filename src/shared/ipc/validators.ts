@@ -5,6 +5,7 @@ import {
 } from "../copilot/panel-payloads.ts";
 import { type FieldTest, isFlag, isWhole, orNull } from "../field-tests.ts";
 import { isHistoryEntryPayload } from "../history/history-entry-payload.ts";
+import { isRequestId } from "../history/recording-sound.ts";
 import { isIndicatorState } from "../overlay/overlay-session.ts";
 import { isFiniteNumber, isRecord } from "../value-kinds.ts";
 import {
@@ -221,7 +222,7 @@ export const isCloudOpusRequest = recordWith({
 });
 
 export const isRecordingSound = recordWith({
-  requestId: (value) => typeof value === "string" && /^[\w-]{1,128}$/.test(value),
+  requestId: isRequestId,
   sampleRate: (value) => value === 16_000 || value === 24_000,
   audio: isOpusChunk,
 });
