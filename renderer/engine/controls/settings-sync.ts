@@ -4,10 +4,7 @@ import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
 import type { RuntimePolicy } from "../../../src/shared/settings/runtime-policy.ts";
 import { releaseIdleQuickRecordingMicrophone } from "../audio/microphone.ts";
 import { persistWaitingHistoryEntries } from "../history/persist-entry.ts";
-import { releaseMeetingDevices } from "../meetings/meeting-devices.ts";
-import { stopMeeting } from "../meetings/meeting-stop.ts";
-import { isMeetingActive } from "../meetings/meeting-view.ts";
-import { getRunningMeeting } from "../meetings/running-meeting.ts";
+import { endMeetingAtSignOut } from "../meetings/meeting-interruption.ts";
 import { showRuntimeToast } from "../pill/toasts.ts";
 import { interruptRecordings } from "./interruption.ts";
 import { syncPreparedVoiceSessions } from "./runtime-actions.ts";
@@ -25,30 +22,13 @@ function applyConfig(config: AppConfig): void {
   setRuntimeField("config", config);
 }
 
-async function endMeeting(): Promise<void> {
-  const meeting = getRunningMeeting();
-  if (!meeting) return;
-  if (!isMeetingActive()) {
-    // One that is only starting gives up by itself.
-    releaseMeetingDevices(meeting);
-    return;
-  }
-  await stopMeeting();
-  showRuntimeToast({
-    title: "Meeting ended",
-    message: "You signed out. What was said is in the history after the next sign-in.",
-    variant: "info",
-    durationMs: 10_000,
-  });
-}
-
 /** The next person at this computer must neither be heard nor get the words of the last one. */
 function applyAuthState(authState: PublicAuthState): void {
   setRuntimeField("authState", authState);
   if (authState.entitlements.historyAccess) persistWaitingHistoryEntries();
   if (authState.isAuthenticated) return;
   // A meeting's others talk on, and its user could not see that it had ended.
-  if (!hasLostSignIn(authState)) void endMeeting();
+  if (!hasLostSignIn(authState)) void endMeetingAtSignOut();
   const reason = "You were signed out before your words were written.";
   if (!interruptRecordings(reason).requestId) return;
   showRuntimeToast({
