@@ -4,8 +4,10 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { type DictationRun, startDictation } from "./harness/dictation.ts";
+import { CLOUD_PATHS } from "../src/shared/cloud/protocol.ts";
+import { type DictationRun, startDictation, useTransport } from "./harness/dictation.ts";
 import { readLiveTranscript } from "./harness/spoken-dictation.ts";
+import { waitFor } from "./harness/start-shell.ts";
 
 // Whatever ends Tovrin, what was said by then is found in the history.
 
@@ -16,7 +18,7 @@ let home: string;
 let run: DictationRun;
 beforeEach(async () => {
   home = mkdtempSync(join(tmpdir(), "tovrin-mid-sentence-"));
-  run = await startDictation({ sentence: SENTENCE, home });
+  run = await startDictation({ sentence: SENTENCE, home, platform: "win32" });
 });
 afterEach(async () => {
   await run?.stop();
@@ -52,4 +54,25 @@ it.each([
     words: expect.stringContaining(heard),
   });
   expect(Number(entry?.audio_size_bytes)).toBeGreaterThan(10_000);
+});
+
+it("keeps what is being said when Windows shuts down", async () => {
+  await run.press();
+  const heard = await readLiveTranscript(run);
+  await run.tovrin.shell.endSession();
+  expect(await run.tovrin.exited, "Windows had to end it").toBe(0);
+  expect(readHistory()).toMatchObject([{ words: expect.stringContaining(heard) }]);
+});
+
+it("waits for a text that is all that will be left when Windows shuts down", async () => {
+  await useTransport(run, "batch");
+  await run.tovrin.inPage("main", "api.saveConfig({ app: { privacy: { persistAudio: false } } })");
+  run.cloud.script.answerNext({ transcript: SENTENCE, content: SENTENCE, delayMs: 1500 });
+  await run.hold(3000);
+  const isUploaded = () =>
+    run.cloud.received.requests.some(({ path }) => path === CLOUD_PATHS.audio);
+  await waitFor("the upload", isUploaded);
+  await run.tovrin.shell.endSession();
+  expect(await run.tovrin.exited, "Windows had to end it").toBe(0);
+  expect(readHistory()).toMatchObject([{ words: SENTENCE, audio_size_bytes: null }]);
 });

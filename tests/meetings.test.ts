@@ -184,7 +184,9 @@ it("goes on when the service ends the sign-in, and ends and saves the meeting of
     utterances.some(({ text }) => text.includes("go home")),
   );
   await tovrin.inPage("main", "api.authSignOut()");
-  await run.waitForView("the saved meeting", ({ statusText }) => statusText === "Saved");
+  await run.waitForView("nothing for the next person to read", (view) => {
+    return !view.isMeetingActive && !view.toggleDisabled && view.utterances.length === 0;
+  });
   await waitFor("closed devices", async () => (await run.desk.listeners()) === 0);
   expect(cloud.meetings.hosted().at(-1)?.state).toBe("finished");
   await signIn(tovrin);

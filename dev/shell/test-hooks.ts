@@ -9,12 +9,15 @@ import { Menu } from "./menu.ts";
 import { Notification } from "./notification.ts";
 import { platform } from "./platform.ts";
 import { type DisplayArea, screen } from "./screen.ts";
+import { shellEvent } from "./shell-event.ts";
 import { Tray } from "./tray.ts";
 
 const DRAG_STEPS = 10;
 const DRAG_STEP_MS = 20;
 const MAX_LOOKS = 20;
 const LOOK_EVERY_MS = 50;
+/** Then it offers to shut down all the same. */
+const REFUSAL_TIMEOUT_MS = 5000;
 
 function windowOf(id: number): BrowserWindow {
   const window = BrowserWindow.fromId(id);
@@ -100,6 +103,25 @@ const hooks = {
       throw new Error("Linux doesn't tell whether the screen is locked.");
     }
     electron.powerMonitor.emit(event);
+  },
+  /** As Windows does it: whoever agrees is gone at once, whoever refuses is waited for a while. */
+  endSession() {
+    if (platform !== "win32") throw new Error("Only Windows asks the windows.");
+    const tellWindows = (name: string) => {
+      const event = shellEvent({ reasons: ["shutdown"] });
+      for (const window of BrowserWindow.getAllWindows()) window.emit(name, event);
+      return event;
+    };
+    const end = () => process.kill(process.pid, "SIGKILL");
+    // The answer must leave before the application does.
+    setTimeout(() => {
+      if (tellWindows("query-session-end").defaultPrevented) {
+        setTimeout(end, REFUSAL_TIMEOUT_MS).unref();
+        return;
+      }
+      tellWindows("session-end");
+      end();
+    }, 10);
   },
   shortcut: pressKey,
   shortcuts: registeredShortcuts,

@@ -1,3 +1,4 @@
+import { awaitWithTimeout } from "../../../src/shared/await-with-timeout.ts";
 import type { ProcessingRoute } from "../../../src/shared/settings/app-config.ts";
 import { teardownQuickRecordingMicrophone } from "../audio/microphone.ts";
 import { untilRequestsAreSaved } from "../history/save-request.ts";
@@ -10,7 +11,10 @@ import {
   state,
 } from "../state/runtime-state.ts";
 import { getRecordingTask, type VoiceRecording } from "../state/voice-recording.ts";
-import { cancelQuickRecording } from "./runtime-actions.ts";
+import { cancelQuickRecording, toggleRecording } from "./runtime-actions.ts";
+
+/** Nobody who quits waits longer, nor does a computer that shuts down. */
+const TEXT_WAIT_MS = 3000;
 
 export interface Interruption {
   /** Answers "" when nothing is kept. */
@@ -52,9 +56,7 @@ export function interruptRecordings(reason: string): Interruption {
 
 const isAnythingUnderWay = () => recordingLifecycle.isBusy || getWrittenRecordings().length > 0;
 
-/** For whoever closes Tovrin in mid-sentence: settles when the history has all that was said. */
-export async function keepRecordings(): Promise<void> {
-  interruptRecordings("Tovrin was closed before this was written.");
+async function untilAllIsWritten(): Promise<void> {
   const ended = Promise.withResolvers<void>();
   const check = () => {
     if (!isAnythingUnderWay()) ended.resolve();
@@ -63,5 +65,16 @@ export async function keepRecordings(): Promise<void> {
   check();
   await ended.promise;
   unsubscribe();
+}
+
+/** For whoever closes Tovrin in mid-sentence: settles when the history has all that was said. */
+export async function keepRecordings(): Promise<void> {
+  // Where no sound is kept, a text that is still to come is all that will be left.
+  if (state.config?.app.privacy.persistAudio === false) {
+    if (isListening()) await toggleRecording();
+    await awaitWithTimeout(untilAllIsWritten(), TEXT_WAIT_MS, undefined);
+  }
+  interruptRecordings("Tovrin was closed before this was written.");
+  await untilAllIsWritten();
   await untilRequestsAreSaved();
 }

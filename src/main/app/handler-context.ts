@@ -77,6 +77,8 @@ export type IpcHandlerContext = {
   isRewrittenHere?: () => boolean;
 
   publishVoiceCapability?: () => void;
+  /** Whether anything is said or written that the history does not have yet. */
+  hasUnsavedWords?: () => boolean;
   cloudExecutionGateway?: {
     create: (payload: ExecutionSessionRequest) => Promise<ExecutionSession>;
   };

@@ -28,6 +28,7 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   historyChanged.subscribe((kind) => sendToSurface("main", "history-changed", kind));
 
   const drafts = keepSpokenWords(ctx);
+  ctx.hasUnsavedWords = drafts.isAnySpoken;
   registry.on("recording-sound", (_sender, sound) => drafts.hear(sound));
   registry.on("request-discarded", (_sender, requestId) => drafts.discard(requestId));
 

@@ -163,6 +163,7 @@ export function createRequestDrafts(
 
   return {
     discard,
+    isAnySpoken: () => [...drafts.values()].some(({ stage }) => stage === "spoken"),
 
     /** To be told of every state that the engine shows. */
     follow({ overlay }: Pick<OverlaySession, "overlay">): void {

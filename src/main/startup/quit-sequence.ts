@@ -1,4 +1,4 @@
-import { dialog, globalShortcut } from "electron";
+import { app, dialog, globalShortcut, powerMonitor } from "electron";
 import { awaitWithTimeout } from "../../shared/await-with-timeout.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { AppUpdater } from "../cloud/app-updater.ts";
@@ -15,8 +15,8 @@ import type { AnalyticsClient } from "../telemetry/analytics-client.ts";
 import { showMainWindow } from "../windows/main-window.ts";
 
 const ANALYTICS_TIMEOUT_MS = 500;
-/** Whoever quits does not wait for a page that hangs. */
-const KEEP_TIMEOUT_MS = 3000;
+/** Whoever quits does not wait for a page that hangs, and Windows for nobody after five seconds. */
+const KEEP_TIMEOUT_MS = 4000;
 const UNSAVED_TIMEOUT_MS = 1000;
 
 /** The page refuses to go while settings are unsaved, and is asked here before anything closes. */
@@ -28,11 +28,34 @@ export const running: {
   appUpdater?: AppUpdater;
   history?: OpenedHistory;
   engineHost?: EngineHost;
-  /** The computer shuts down: nobody has time for a question. */
-  isSessionEnding?: boolean;
 } = {};
 
+/** The computer shuts down: nobody has time for a question. */
+const sessionEnd = new AbortController();
+
+/** The system waits a moment for the application to end by itself. */
+function quitWithSession(event?: { preventDefault(): void }): void {
+  event?.preventDefault();
+  sessionEnd.abort();
+  app.quit();
+}
+
+/**
+ * Windows asks every window first, and ends whoever agrees as soon as "session-end" was told: nothing
+ * can be saved by then. Whoever refuses and stays keeps the computer from shutting down.
+ */
+export function followSessionEnd(hasUnsavedWords: () => boolean): void {
+  powerMonitor.on("shutdown", quitWithSession);
+  app.on("browser-window-created", (_event, window) => {
+    window.on("query-session-end", (event) => {
+      if (hasUnsavedWords()) quitWithSession(event);
+    });
+  });
+}
+
 async function mayLoseSettings(): Promise<boolean> {
+  const { signal } = sessionEnd;
+  if (signal.aborted) return true;
   const page = getLiveWindow("main")?.webContents;
   const isUnsaved = page?.executeJavaScript(WOULD_STAY);
   if (!(await awaitWithTimeout(isUnsaved, UNSAVED_TIMEOUT_MS, false))) return true;
@@ -46,18 +69,19 @@ async function mayLoseSettings(): Promise<boolean> {
     defaultId: 0,
     cancelId: 0,
     noLink: true,
+    signal,
   });
-  return response === 1;
+  return response === 1 || signal.aborted;
 }
 
-export async function keepRecordings(): Promise<void> {
+async function keepRecordings(): Promise<void> {
   const keeping = running.engineHost?.invoke("keepRecordings");
   await awaitWithTimeout(keeping, KEEP_TIMEOUT_MS, null);
 }
 
 async function prepare(): Promise<boolean> {
   if (running.appUpdater?.isInstalling()) return true;
-  if (!running.isSessionEnding && !(await mayLoseSettings())) return false;
+  if (!(await mayLoseSettings())) return false;
   await keepRecordings();
   return true;
 }

@@ -23,12 +23,7 @@ import { type LoadedConfig, loadConfig } from "../settings/config-file.ts";
 import { createLiveSettings } from "../settings/live-settings.ts";
 import { shouldStartMinimizedAtLaunch } from "../settings/windows-startup.ts";
 import { createEngineHost, type EngineHost } from "../surfaces/engine-host.ts";
-import {
-  getEngineWindow,
-  getMainWindow,
-  isLiveWindow,
-  setIpcRegistry,
-} from "../surfaces/window-state.ts";
+import { getMainWindow, isLiveWindow, setIpcRegistry } from "../surfaces/window-state.ts";
 import type { AnalyticsClient } from "../telemetry/analytics-client.ts";
 import { createEngineAnalyticsObserver } from "../telemetry/engine-observer.ts";
 import { getAnalyticsPersonProperties, startAnalytics } from "../telemetry/start-analytics.ts";
@@ -45,7 +40,7 @@ import { followSettings } from "./follow-settings.ts";
 import { createRegistry, setupIpcHandlers } from "./handlers.ts";
 import { tellOfWaylandSession } from "./hotkey-notices.ts";
 import { createPowerEvents, type PowerEventsOptions } from "./power-events.ts";
-import { keepRecordings, prepareToQuit, running } from "./quit-sequence.ts";
+import { followSessionEnd, prepareToQuit, running } from "./quit-sequence.ts";
 import { createStartupTasks } from "./startup-tasks.ts";
 
 const PACKAGED_APP_NAME = "Tovrin";
@@ -129,12 +124,6 @@ function watchDesktop(options: PowerEventsOptions): void {
   powerMonitor.on("lock-screen", power.handleLockScreen);
   powerMonitor.on("resume", power.handleResume);
   powerMonitor.on("unlock-screen", power.handleUnlockScreen);
-  // The system then waits a moment for the application to end by itself.
-  powerMonitor.on("shutdown", (event?: { preventDefault(): void }) => {
-    event?.preventDefault();
-    running.isSessionEnding = true;
-    app.quit();
-  });
 }
 
 /** Builds the controller, step by step: each one may rely on all before it. */
@@ -208,9 +197,8 @@ function bootstrap(): void {
   logStartup("ipc-ready");
   authManager.loadPersistedSession();
 
+  followSessionEnd(() => context.hasUnsavedWords?.() === true);
   createWindows(getConfig());
-  // Windows ends a session without asking, some seconds later.
-  getEngineWindow()?.on("session-end", () => void keepRecordings());
   tellOfWaylandSession();
   app.on("activate", () => {
     if (!isLiveWindow(getMainWindow())) createMainWindow(getConfig());
