@@ -1,6 +1,7 @@
 import { Keyboard, type LucideIcon, MessageSquareText, Mic, MousePointerClick } from "lucide-react";
 import type { ReactNode } from "react";
 import { ShortcutKeycaps } from "../../ui/shortcut-keycaps.tsx";
+import { FirstKeyHint } from "../layout/first-key-hint.tsx";
 import { CardHeading, DescriptionText, RowDescription, RowTitle } from "../layout/texts.tsx";
 
 interface StepProps {
@@ -34,7 +35,10 @@ export function DictationStartGuide({ shortcut }: { shortcut: string }) {
           Place your cursor where you want the words to appear.
         </Step>
         <Step icon={Keyboard} title="2. Hold your shortcut">
-          <ShortcutKeycaps shortcut={shortcut} size="compact" />
+          <div className="grid justify-items-start gap-1">
+            <ShortcutKeycaps shortcut={shortcut} size="compact" />
+            <FirstKeyHint shortcut={shortcut} />
+          </div>
         </Step>
         <Step icon={Mic} title="3. Speak, then release">
           Speak naturally. Release the keys when you finish.

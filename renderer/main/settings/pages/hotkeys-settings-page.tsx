@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect } from "react";
+import { FirstKeyHint } from "../../layout/first-key-hint.tsx";
 import { SettingsCard } from "../../layout/settings-card.tsx";
 import { SettingsRow } from "../../layout/settings-row.tsx";
 import { StatusLine } from "../../layout/status-line.tsx";
@@ -80,6 +81,7 @@ export function HotkeysSettingsPage(page: ResettablePageProps) {
           subject="shortcut"
         >
           <HintText>Tip: Press the hotkey twice to activate hands-free Dictation.</HintText>
+          <FirstKeyHint shortcut={hotkeys.baseAssistantHotkey} />
         </ShortcutRow>
         <ShortcutRow
           target="dictationLatch"
