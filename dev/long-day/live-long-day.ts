@@ -25,6 +25,11 @@ const SETTLE_TIMEOUT_MS = 75_000;
 /** What is kept may be on its way all the same, after another try. */
 const LATE_TEXT_MS = 2500;
 const PLAIN_TIMEOUT_MS = 30_000;
+const SHOWN_TOAST = `document.querySelector(".overlay-toast-title")?.textContent ?? ""`;
+const LOOK_AT_TOASTS_MS = 300;
+const MISSED: readonly Ending[] = ["left on the clipboard", "kept with a reason"];
+/** What is told may wait for what was told before. */
+const TOAST_TIMEOUT_MS = 15_000;
 const LEFT_ON_CLIPBOARD = "[paste] Falling back to clipboard";
 
 type Counts = Record<string, number>;
@@ -52,6 +57,16 @@ export async function liveLongDay(seed: number, durationMs: number, log: (line: 
   const uses = listUses(async () => {
     if (chance() < SHARE_INTERRUPTED) await perform(report.faults, faults);
   });
+  /** What the toasts of this round were called. */
+  const told = new Set<string>();
+  let isOver = false;
+  async function readToasts(): Promise<void> {
+    while (!isOver) {
+      const title = await run.inPage<string>("overlay", SHOWN_TOAST).catch(() => "");
+      if (title) told.add(title);
+      await delay(LOOK_AT_TOASTS_MS);
+    }
+  }
   /** Texts of earlier rounds that must not be written any more. */
   const settled = new Set<number>();
 
@@ -86,6 +101,15 @@ export async function liveLongDay(seed: number, durationMs: number, log: (line: 
     }));
   }
 
+  /** Whoever misses a text must have been told that it isn't where it was meant to be. */
+  async function checkTold(endings: readonly Ending[]): Promise<void> {
+    const missed = endings.filter((ending) => MISSED.includes(ending));
+    if (missed.length === 0) return;
+    await waitFor("a toast", () => told.size > 0, TOAST_TIMEOUT_MS).catch(() =>
+      complain(`nobody was told of what was ${missed.join(", ")}`),
+    );
+  }
+
   function checkWritten(name: string, text: string): void {
     const rest = readRest(text);
     if (rest) complain(`nobody said: ${JSON.stringify(rest)} in the ${name}`);
@@ -106,15 +130,18 @@ export async function liveLongDay(seed: number, durationMs: number, log: (line: 
     // Only then does the history take what was said before a sign-out.
     await run.signInAgain();
     const deadline = Date.now() + SETTLE_TIMEOUT_MS;
-    const isOver = async () => (await readEndings()).every(({ ending }) => isGoodEnding(ending));
-    while (!(await isOver()) && Date.now() < deadline) await delay(250);
+    const isWell = async () => (await readEndings()).every(({ ending }) => isGoodEnding(ending));
+    while (!(await isWell()) && Date.now() < deadline) await delay(250);
     await delay(LATE_TEXT_MS);
-    for (const { text, ending } of await readEndings()) {
+    const endings = await readEndings();
+    for (const { text, ending } of endings) {
       count(report.endings, ending);
       if (isGoodEnding(ending)) continue;
       writeFileSync(join(run.home, `${text.requestId}.log`), run.tovrin.lines.join("\n"));
       complain(`${ending}: ${text.requestId}, remark ${text.number}${text.story}`);
     }
+    await checkTold(endings.map(({ ending }) => ending));
+    told.clear();
     for (const window of windows) checkWritten(window.name, await window.readText());
     for (const number of await readNumbersWritten()) settled.add(number);
     // What had failed before it was cancelled can be asked for again.
@@ -148,6 +175,7 @@ export async function liveLongDay(seed: number, durationMs: number, log: (line: 
   }
 
   try {
+    void readToasts();
     const endsAtMs = Date.now() + durationMs;
     while (Date.now() < endsAtMs) {
       report.rounds += 1;
@@ -164,6 +192,7 @@ export async function liveLongDay(seed: number, durationMs: number, log: (line: 
     }
     await run.endTovrin(run.tovrin.shell.quit);
   } finally {
+    isOver = true;
     heal();
     await run.stop({ keepsHome: report.problems.length > 0 });
     if (report.problems.length > 0) log(`The folder of this day stays: ${run.home}`);
