@@ -68,6 +68,8 @@ async function retry(run: DayRun): Promise<void> {
   const requestId = run.readStored().findLast(hasFailed)?.requestId;
   if (!requestId) return;
   const text = run.spoken.find((other) => other.requestId === firstRequestId(requestId));
+  // Its notice has gone with the first press.
+  if (text?.isRetried) return;
   if (text) text.isRetried = true;
   const action = { type: "toast_click", action: { kind: "retry", label: "Retry", requestId } };
   await run.inPage("overlay", `api.overlayAction(${JSON.stringify(action)})`);
