@@ -9,6 +9,7 @@ import {
 import type { RealtimeSocketEvent } from "../../shared/ipc/contract.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
 import { whenPageLeaves } from "../surfaces/page-departure.ts";
+import { LONGEST_ANSWER_BYTES } from "./cloud-fetch.ts";
 import { trustedRootsFor } from "./trusted-roots.ts";
 
 type PageSockets = { sockets: Map<string, WebSocket>; stopWatching: () => void };
@@ -95,6 +96,7 @@ function connect(address: string): WebSocket {
   return new WebSocket(address, {
     handshakeTimeout: REALTIME_CONNECT_TIMEOUT_MS,
     perMessageDeflate: false,
+    maxPayload: LONGEST_ANSWER_BYTES,
     headers: {
       [CLOUD_HEADERS.platform]: "windows",
       [CLOUD_HEADERS.clientVersion]: app.getVersion(),

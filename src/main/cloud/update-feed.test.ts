@@ -1,0 +1,29 @@
+import { createServer, type RequestOptions, request } from "node:http";
+import type { AddressInfo } from "node:net";
+import { HttpExecutor } from "builder-util-runtime";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { limitFeedLength } from "./update-feed.ts";
+
+vi.mock("electron", () => import("../../../dev/cloud/plain-shell.ts"));
+
+/** The update client's own, over Node in place of the desktop shell. */
+class Reader extends HttpExecutor<ReturnType<typeof request>> {
+  createRequest(options: RequestOptions, callback: (response: unknown) => void) {
+    return request(options, callback);
+  }
+}
+
+it("reads a feed, and none that would fill the memory", async () => {
+  const server = createServer(({ url }, response) => {
+    response.end("version: 2\n".repeat(url === "/endless" ? 5_000_000 : 1));
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void server.close());
+  const { port } = server.address() as AddressInfo;
+  const reader = new Reader();
+  limitFeedLength(reader as never);
+  const read = (path: string) =>
+    reader.request({ protocol: "http:", hostname: "127.0.0.1", port, path });
+  expect(await read("/latest.yml")).toBe("version: 2\n");
+  await expect(read("/endless")).rejects.toThrow("too long");
+});
