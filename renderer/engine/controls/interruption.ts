@@ -2,6 +2,7 @@ import { awaitWithTimeout } from "../../../src/shared/await-with-timeout.ts";
 import type { ProcessingRoute } from "../../../src/shared/settings/app-config.ts";
 import { teardownQuickRecordingMicrophone } from "../audio/microphone.ts";
 import { untilRequestsAreSaved } from "../history/save-request.ts";
+import { stopMeeting } from "../meetings/meeting-stop.ts";
 import { wasSlip } from "../recording/endings.ts";
 import {
   getWrittenRecordings,
@@ -69,6 +70,8 @@ async function untilAllIsWritten(): Promise<void> {
 
 /** For whoever closes Tovrin in mid-sentence: settles when the history has all that was said. */
 export async function keepRecordings(): Promise<void> {
+  // Nobody waits for a guess at names. What isn't saved in time is in the meeting's draft.
+  const meetingEnded = stopMeeting({ mayGuessNames: false });
   // Where no sound is kept, a text that is still to come is all that will be left.
   if (state.config?.app.privacy.persistAudio === false) {
     if (isListening()) await toggleRecording();
@@ -77,4 +80,5 @@ export async function keepRecordings(): Promise<void> {
   interruptRecordings("Tovrin was closed before this was written.");
   await untilAllIsWritten();
   await untilRequestsAreSaved();
+  await meetingEnded;
 }

@@ -64,7 +64,7 @@ async function saveMeeting(meeting: RunningMeeting, completedAtMs: number): Prom
   if (!answer.meeting) throw new Error("Meeting could not be saved.");
 }
 
-async function finalizeMeeting(meeting: RunningMeeting): Promise<void> {
+async function finalizeMeeting(meeting: RunningMeeting, mayGuessNames: boolean): Promise<void> {
   let failure: unknown = null;
   await meeting.route?.stop().catch((error) => {
     failure = error;
@@ -82,7 +82,7 @@ async function finalizeMeeting(meeting: RunningMeeting): Promise<void> {
       dedupeKey: "meeting:realtime_finalize_warning",
     });
   }
-  if (meeting.executionMode === "cloud" && identifiesSpeakers()) {
+  if (mayGuessNames && meeting.executionMode === "cloud" && identifiesSpeakers()) {
     await awaitWithTimeout(inferAndApplySpeakerNames(), NAMES_WAIT_MS, undefined);
   }
   await saveMeeting(meeting, completedAtMs);
@@ -129,7 +129,7 @@ export async function saveInterruptedMeeting(): Promise<boolean> {
 }
 
 /** Answers whether the meeting is saved. Its failures are told to the user; it never rejects. */
-export async function stopMeeting(): Promise<boolean> {
+export async function stopMeeting({ mayGuessNames = true } = {}): Promise<boolean> {
   const meeting = getRunningMeeting();
   if (!meeting || !isMeetingActive()) return false;
   let isSaved = false;
@@ -141,7 +141,7 @@ export async function stopMeeting(): Promise<boolean> {
   await stopMeetingCapture(meeting);
   await saveSpeakersRoomDebugAudio(meeting);
   try {
-    await finalizeMeeting(meeting);
+    await finalizeMeeting(meeting, mayGuessNames);
     showSaved(meeting.requestId);
     isSaved = true;
     if (state.config?.app.audioCues.stop !== false) playSound(END_SOUND_SRC);

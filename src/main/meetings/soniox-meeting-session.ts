@@ -38,7 +38,7 @@ import {
 /** What the session waits for, and how long. Tests have less patience. */
 export const MEETING_PATIENCE = {
   /** Before each attempt in a row to connect a side again; the last one holds for all that follow. */
-  reconnectPausesMs: [0, 1000, 2000, 4000, 8000, 15_000],
+  reconnectPausesMs: [0, 1000, 1000, 2000, 2000, 4000, 4000, 8000, 15_000],
   /** A connection that lasted so long was a good one, though nobody spoke. */
   steadyConnectionMs: 10_000,
   /** People need not hear of a side that is back within a breath. */
