@@ -85,8 +85,7 @@ export function buildVoiceRecordingIndicatorPayload(
 }
 
 export function buildVoiceProcessingIndicatorPayload(
-  options: Omit<IndicatorOptions, "latched" | "appBadge"> &
-    IndicatorStatus & { isCancelable?: boolean } = {},
+  options: Omit<IndicatorOptions, "latched" | "appBadge"> & IndicatorStatus = {},
 ): VoiceIndicatorState {
   const mode = getOverlayMode(options.modeName);
   const text = trimmed(options.statusText) || "Processing...";
@@ -103,7 +102,6 @@ export function buildVoiceProcessingIndicatorPayload(
       ...details,
       statusText: text,
       statusTooltip: trimmed(options.statusTooltip),
-      isCancelable: options.isCancelable !== false,
     },
   };
 }

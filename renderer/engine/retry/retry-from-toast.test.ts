@@ -90,7 +90,7 @@ function scriptRetries(requestIds: readonly string[]) {
     await answers.get(item.requestId)?.promise;
     return { status: "success", historyPayload: { finalText: item.requestId } } as never;
   });
-  return { pasted, answer: (requestId: string) => answers.get(requestId)?.resolve() };
+  return { items, pasted, answer: (requestId: string) => answers.get(requestId)?.resolve() };
 }
 
 const settle = () => new Promise((resolve) => setImmediate(resolve));
@@ -109,6 +109,21 @@ it("writes all that failed in the order spoken, after what is still on its way",
   releaseRecording(spoken);
   await retry;
   expect(pasted).toEqual(["first", "second"]);
+});
+
+it("waits for the sound of a long recording, which is put behind its words", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+  const { answer, items, pasted } = scriptRetries(["long"]);
+  Object.assign(items[0] ?? {}, { audioDurationMs: 900_000, audioSizeBytes: null });
+  answer("long");
+  const retry = retryFromToast(["long"]);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(pasted).toEqual([]);
+  Object.assign(items[0] ?? {}, { audioSizeBytes: 10 });
+  await vi.advanceTimersByTimeAsync(1000);
+  vi.useRealTimers();
+  await retry;
+  expect(pasted).toEqual(["long"]);
 });
 
 it("holds what is said next up for a few seconds, until it is cancelled", async () => {

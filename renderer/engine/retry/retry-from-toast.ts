@@ -27,7 +27,11 @@ import { createVoiceRecording, type VoiceRecording } from "../state/voice-record
 import { untilAborted } from "../until-aborted.ts";
 import { deliverHistoryRetryOutput, processHistoryRetryRequest } from "./history-retry.ts";
 
-const RETRY_SEARCH_LIMIT = 20;
+/** Whoever speaks on is told only once they rest. */
+const RETRY_SEARCH_LIMIT = 100;
+const LONG_RECORDING_MS = 690_000;
+const LONGEST_SOUND_WAIT_MS = 120_000;
+const SOUND_CHECK_MS = 1000;
 const PASTE_HINT = "Text copied to clipboard — press Ctrl+V to paste.";
 
 type RetryCandidate = Pick<HistoryListItem, "id" | "requestId" | "status" | "audioSizeBytes">;
@@ -46,13 +50,36 @@ export function findRetryableFailedEntry<Row extends RetryCandidate>(
   );
 }
 
+/** The sound of a long recording is put behind its words, which takes a while. */
+async function listEntriesWithSound(
+  requestIds: readonly string[],
+  signal: AbortSignal,
+): Promise<HistoryListItem[]> {
+  const giveUpAt = performance.now() + LONGEST_SOUND_WAIT_MS;
+  while (true) {
+    const page = await bridge().listHistory({ limit: RETRY_SEARCH_LIMIT, offset: 0 });
+    const items = page.items ?? [];
+    const isSoundToCome = items.some(
+      ({ audioDurationMs, audioSizeBytes, requestId }) =>
+        requestIds.includes(requestId) &&
+        !audioSizeBytes &&
+        Number(audioDurationMs) > LONG_RECORDING_MS,
+    );
+    if (!isSoundToCome || signal.aborted || performance.now() > giveUpAt) return items;
+    await new Promise((resolve) => setTimeout(resolve, SOUND_CHECK_MS));
+  }
+}
+
 /** Without an id, the newest one. */
-async function loadFailedEntries(requestIds: readonly string[]): Promise<HistoryEntryDetail[]> {
+async function loadFailedEntries(
+  requestIds: readonly string[],
+  signal: AbortSignal,
+): Promise<HistoryEntryDetail[]> {
   // On a full disk they are not in the history yet, and there may be room by now.
   await persistWaitingHistoryEntries();
-  const page = await bridge().listHistory({ limit: RETRY_SEARCH_LIMIT, offset: 0 });
+  const rows = await listEntriesWithSound(requestIds, signal);
   const candidates = requestIds.flatMap(
-    (requestId) => findRetryableFailedEntry(page.items ?? [], requestId) ?? [],
+    (requestId) => findRetryableFailedEntry(rows, requestId) ?? [],
   );
   if (candidates.length === 0) {
     throw new Error("No failed recording with audio is available to retry.");
@@ -118,7 +145,7 @@ async function writeAgain(
   { signal, turn }: VoiceRecording,
 ): Promise<void> {
   let written = turn;
-  for (const item of await loadFailedEntries(requestIds)) {
+  for (const item of await loadFailedEntries(requestIds, signal)) {
     signal.throwIfAborted();
     const attempt = processHistoryRetryRequest({ item, signal });
     written = Promise.allSettled([attempt, written])

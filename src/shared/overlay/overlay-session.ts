@@ -60,8 +60,6 @@ export interface IndicatorOverlayDetails {
   /** Whose words the live transcript holds. */
   request?: IndicatorRequest | null;
   latched?: boolean;
-  /** Only an explicit false counts. */
-  isCancelable?: boolean;
   statusText?: string;
   statusTooltip?: string;
   meetingTimerText?: string;
@@ -120,7 +118,6 @@ const DETAIL_FIELDS: Record<keyof IndicatorOverlayDetails, FieldTest> = {
   isForPanel: isFlag,
   request: orNull(hasFields(REQUEST_FIELDS)),
   latched: isFlag,
-  isCancelable: isFlag,
   statusText: isText,
   statusTooltip: isText,
   meetingTimerText: isText,
@@ -153,8 +150,8 @@ export function isOverlaySessionActive(session: Pick<OverlaySession, "phase">): 
 }
 
 /** A text is on its way that the user may still do without. A meeting is never thrown away. */
-export function canGiveUpText({ phase, mode, overlay }: IndicatorState): boolean {
-  return phase === "processing" && mode !== "meeting" && overlay?.isCancelable !== false;
+export function canGiveUpText({ phase, mode }: IndicatorState): boolean {
+  return phase === "processing" && mode !== "meeting";
 }
 
 export function isOverlaySessionVisible(session: Pick<OverlaySession, "phase">): boolean {
