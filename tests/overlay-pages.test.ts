@@ -261,6 +261,24 @@ describe("the pill", () => {
     await expectDrag(window, 20, -10);
   });
 
+  it("has one thing only under a pointer that rests on the open mini bar", async () => {
+    const { page, push } = await openPill();
+    await push("onIndicatorState", idle(true));
+    const launcher = page.getByRole("button", { name: /^Click to start Dictation/ });
+    const { width = 0, height = 0 } = (await launcher.boundingBox()) ?? {};
+    // Where the closed bar's line lies.
+    await launcher.hover({ position: { x: width / 2, y: height - 3 } });
+    const changes = await launcher.evaluate(async (button) => {
+      let count = 0;
+      button.addEventListener("pointerleave", () => {
+        count += 1;
+      });
+      for (let frame = 0; frame < 60; frame += 1) await new Promise(requestAnimationFrame);
+      return count;
+    });
+    expect(changes).toBe(0);
+  });
+
   it("stays open on the mini bar's handle, and moves by a drag on the bar's end", async () => {
     const window = await openPill();
     const { page } = window;
