@@ -136,6 +136,26 @@ const shown = (page: Page, text: string) =>
   page.locator("#view-history").getByText(text, { exact: true }).filter({ visible: true });
 const hasFocus = (page: Page) => page.evaluate(() => document.activeElement !== document.body);
 
+it("cuts no badge, however long the date beside it", async () => {
+  const item = { mode: "transcription", status: "success", finalText: "" };
+  // 2 minutes to 11 in the evening, this year and in another.
+  const items = [new Date().getFullYear(), 2020].map((year, id) => {
+    const startedAt = new Date(year, 8, 28, 22, 58).toISOString();
+    return { ...item, id: id + 1, startedAt };
+  });
+  const page = await openHistory({ answers: { listHistory: { items, total: 2 } } });
+  const badges = page.locator("#view-history li").getByText("transcription");
+  await expect.poll(() => badges.count()).toBe(2);
+  for (const badge of await badges.all()) {
+    const hidden = await badge.evaluate((it) => {
+      const room = it.parentElement?.getBoundingClientRect();
+      return (room?.left ?? Infinity) - it.getBoundingClientRect().left;
+    });
+    expect(hidden).toBeLessThan(1);
+  }
+  await page.close();
+});
+
 it("opens the newest request on each visit, unless somebody is quicker to choose another", async () => {
   const page = await openHistory({ requests: 3 });
   await expect.poll(() => heading(page).textContent()).toBe("Request #3");

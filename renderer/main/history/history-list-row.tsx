@@ -36,10 +36,10 @@ export function HistoryListRow({
             "bg-muted before:absolute before:inset-y-2.5 before:left-0 before:w-[3px] before:rounded-full before:bg-primary",
         )}
       >
-        <span className="flex h-6 items-center gap-2 pr-7">
-          <HintText className="min-w-0 shrink-0 truncate tabular-nums">{timestamp}</HintText>
-          {/* From the right, as many as there is room for. */}
-          <span className="flex h-5 flex-1 flex-row-reverse flex-wrap gap-x-1 gap-y-2 overflow-hidden">
+        <span className="flex h-6 items-center gap-1 pr-6">
+          <HintText className="min-w-0 truncate tabular-nums">{timestamp}</HintText>
+          {/* From the right, as many as there is room for, and the first of them in any case. */}
+          <span className="flex h-5 min-w-min flex-1 flex-row-reverse flex-wrap gap-x-1 gap-y-2 overflow-hidden">
             {badges}
           </span>
         </span>
