@@ -17,6 +17,7 @@ import {
   failAnswer,
   getScreenshotDataUrls,
 } from "../../shared/copilot/panel-payloads.ts";
+import { getProcessingLimitMs } from "../../shared/engine/processing-limit.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import { toSafeByteBuffer } from "../../shared/ipc/safe-byte-buffer.ts";
 import { trimmed } from "../../shared/trimmed.ts";
@@ -32,8 +33,6 @@ import { resolveCloudAddress } from "./cloud-address.ts";
 import { explainMissingAnswer, refuseFailedResponse } from "./cloud-refusal.ts";
 import { limitSilence } from "./silence-limit.ts";
 
-/** Before an answer, its question is uploaded and understood. */
-const COPILOT_BATCH_STREAM_TIMEOUT_MS = 180_000;
 const CANCELED_MESSAGE = "Copilot batch streaming was canceled or timed out.";
 
 const refuse = (error: string) => ({ success: false as const, error });
@@ -65,7 +64,7 @@ export function registerBatchPanelStreams(ctx: IpcHandlerContext, registry: IpcR
       running.set(operationId, cancel);
       // Nobody is left to hear the answer, and the panel must not wait for its end.
       const stopWatching = whenPageLeaves(engine, () => cancel.abort());
-      const silence = limitSilence(COPILOT_BATCH_STREAM_TIMEOUT_MS);
+      const silence = limitSilence(getProcessingLimitMs(request.audioDurationMs ?? 0));
       try {
         const signal = AbortSignal.any([cancel.signal, silence.signal]);
         const upload = () => buildUpload(ctx, request, audio, sessionToken);

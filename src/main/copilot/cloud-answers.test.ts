@@ -288,9 +288,9 @@ describe("a spoken question", () => {
   });
 
   it("is answered for as long as words arrive", async () => {
-    answerSlowly(179_000);
+    answerSlowly(29_000);
     expect(await ask()).toMatchObject({ success: true });
-    answerSlowly(180_000);
+    answerSlowly(30_000);
     expect(await ask()).toMatchObject({ success: false });
     expect(lastResult()?.errorMessage).toMatch(/^This is taking too long\./);
   });

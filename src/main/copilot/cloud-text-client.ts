@@ -18,7 +18,7 @@ import { CloudRefusal, explainMissingAnswer, refuseFailedResponse } from "./clou
 import { toDiagnosticsJson } from "./llm-diagnostics.ts";
 import { limitSilence } from "./silence-limit.ts";
 
-/** For the first piece of an answer, and from each piece to the next. */
+/** Until the answer begins. */
 const DEFAULT_CLOUD_LLM_REQUEST_TIMEOUT_MS = 30_000;
 
 type CopilotInput = Extract<V2WorkflowInput, { workflow: "copilot" }>;

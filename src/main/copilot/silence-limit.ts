@@ -1,13 +1,17 @@
-/** Gives a request up once nothing has come for that long. A long answer may take its time. */
-export function limitSilence(limitMs: number) {
+/** How long an answer may pause between two of its pieces. */
+const PAUSE_LIMIT_MS = 30_000;
+
+/** Gives a request up when its answer doesn't begin in time, or stops coming. A long one may take its time. */
+export function limitSilence(beginLimitMs: number) {
   const silence = new AbortController();
-  const timer = setTimeout(
-    () => silence.abort(new DOMException("The answer timed out.", "TimeoutError")),
-    limitMs,
-  );
+  const giveUp = () => silence.abort(new DOMException("The answer timed out.", "TimeoutError"));
+  let timer = setTimeout(giveUp, beginLimitMs);
   return {
     signal: silence.signal,
-    hearPiece: (): void => void timer.refresh(),
+    hearPiece(): void {
+      clearTimeout(timer);
+      timer = setTimeout(giveUp, PAUSE_LIMIT_MS);
+    },
     end: (): void => clearTimeout(timer),
   };
 }
