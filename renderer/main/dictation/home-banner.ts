@@ -1,5 +1,5 @@
-import { parseTimestampMs } from "../../../src/shared/history/date-labels.ts";
 import type { HistoryListItem } from "../../../src/shared/history/history-records.ts";
+import { parseTimestampMs } from "../history/date-labels.ts";
 import {
   getCurrentOnboardingStep,
   getOnboardingCompletedAt,

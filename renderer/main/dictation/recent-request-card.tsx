@@ -1,8 +1,8 @@
 import { useState } from "react";
-import { formatContextualDateTime } from "../../../src/shared/history/date-labels.ts";
 import type { HistoryListItem } from "../../../src/shared/history/history-records.ts";
 import type { HistoryRetryStatus } from "../../../src/shared/history/history-retry-result.ts";
 import { classNames } from "../../ui/class-names.ts";
+import { formatContextualDateTime } from "../history/date-labels.ts";
 import { HistoryFailedStatusIcon, HistoryModeBadge } from "../history/history-badges.tsx";
 import { HistoryCopyButton } from "../history/history-copy-button.tsx";
 import { getHistoryItemCapabilities, getHistoryItemPreview } from "../history/history-item.ts";

@@ -1,5 +1,5 @@
-import { parseTimestampMs } from "../../../src/shared/history/date-labels.ts";
 import type { HistoryEntryDetail } from "../../../src/shared/history/history-records.ts";
+import { parseTimestampMs } from "./date-labels.ts";
 
 const URL_LIFE_MS = 1000;
 const DEFAULT_AUDIO_TYPE = "audio/webm";

@@ -1,7 +1,7 @@
 import { History } from "lucide-react";
-import { formatContextualDateTime } from "../../../src/shared/history/date-labels.ts";
 import { useHistoryUiStore } from "../state/history-ui-store.ts";
 import { queryClient } from "../state/query-client.ts";
+import { formatContextualDateTime } from "./date-labels.ts";
 import { HistoryModeBadge, HistoryStatusBadge } from "./history-badges.tsx";
 import { getHistoryItemPreview } from "./history-item.ts";
 import { HistoryPanelLayout, type HistoryPanelTexts } from "./history-panel-layout.tsx";

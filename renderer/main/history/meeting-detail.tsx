@@ -1,10 +1,10 @@
-import { formatDate } from "../../../src/shared/history/date-labels.ts";
 import type {
   MeetingDetail,
   MeetingListItem,
 } from "../../../src/shared/history/history-records.ts";
 import { readTranscriptText } from "../../../src/shared/meetings/transcript-text.ts";
 import { TranscriptParagraphs } from "../meetings/transcript-paragraphs.tsx";
+import { formatDate } from "./date-labels.ts";
 import { HistoryModeBadge } from "./history-badges.tsx";
 import { HistoryCopyButton } from "./history-copy-button.tsx";
 import { DetailBlock, HistoryDetailCard } from "./history-detail-card.tsx";

@@ -1,7 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { useRef, useState } from "react";
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
-import { parseTimestampMs } from "../../../src/shared/history/date-labels.ts";
 import type { MeetingDraft } from "../../../src/shared/history/history-records.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { Button } from "../../ui/button.tsx";
@@ -10,6 +9,7 @@ import { StatusLine } from "../layout/status-line.tsx";
 import { DescriptionText, RowTitle } from "../layout/texts.tsx";
 import { isActivityBusy, useIsActivityBusy } from "../state/activity-busy.ts";
 import { queryClient } from "../state/query-client.ts";
+import { parseTimestampMs } from "./date-labels.ts";
 import { fetchMeetingDraft, HISTORY_KEYS } from "./history-queries.ts";
 
 const BUSY = "Wait until recording and processing finish.";

@@ -1,6 +1,5 @@
 import { Download } from "lucide-react";
 import type { SyntheticEvent } from "react";
-import { formatDate } from "../../../src/shared/history/date-labels.ts";
 import { normalizeDictationWindowInfo } from "../../../src/shared/history/history-entry-payload.ts";
 import type {
   HistoryEntryDetail,
@@ -12,6 +11,7 @@ import { Button } from "../../ui/button.tsx";
 import { InlineStatusAlert } from "../../ui/inline-status-alert.tsx";
 import { describeEngineError } from "../state/describe-engine-error.ts";
 import { useHistoryUiStore } from "../state/history-ui-store.ts";
+import { formatDate } from "./date-labels.ts";
 import { downloadRequestAudio } from "./download-request-audio.ts";
 import { HistoryModeBadge, HistoryStatusBadge } from "./history-badges.tsx";
 import { DetailBlock, HistoryDetailCard } from "./history-detail-card.tsx";

@@ -1,5 +1,4 @@
 import { toast } from "sonner";
-import { formatContextualDateTime } from "../../../src/shared/history/date-labels.ts";
 import { Button } from "../../ui/button.tsx";
 import {
   Dialog,
@@ -11,6 +10,7 @@ import {
 } from "../../ui/dialog.tsx";
 import { Field } from "../../ui/field.tsx";
 import { Textarea } from "../../ui/textarea.tsx";
+import { formatContextualDateTime } from "./date-labels.ts";
 import { useRequestFeedbackStore } from "./request-feedback-store.ts";
 
 const NOTICE_MS = 3000;

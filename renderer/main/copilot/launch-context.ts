@@ -1,6 +1,6 @@
-import { bridge } from "../ipc/page-bridge.ts";
-import type { PanelContextUpdateRequest } from "./panel-messages.ts";
-import { isUsableWindowInfo } from "./window-identity.ts";
+import type { PanelContextUpdateRequest } from "../../../src/shared/copilot/panel-messages.ts";
+import { isUsableWindowInfo } from "../../../src/shared/copilot/window-identity.ts";
+import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 
 type CopilotLaunchContext = Required<
   Pick<PanelContextUpdateRequest, "windowInfo" | "selectedText">
