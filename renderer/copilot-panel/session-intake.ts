@@ -22,6 +22,9 @@ import {
 } from "./tabs/copilot-panel-store.ts";
 import type { ConversationTurn, TabFields } from "./tabs/copilot-panel-tab.ts";
 
+/** Listing the windows holds the controller up, which is about to show this panel. */
+const LISTING_DELAY_MS = 100;
+
 /** People see what was heard of a spoken question, above its answer. */
 function startConversation(
   words: string,
@@ -80,7 +83,7 @@ function receiveSession(payload: PanelInitPayload): void {
   const takesFocus = !payload.recordingAlreadyStarted || !payload.deferPanelFocus;
   if (takesFocus) focusQuestionInput("all");
   followSessionRecording(payload, tabId);
-  void refreshScreenshotSources(tabId);
+  setTimeout(() => refreshScreenshotSources(tabId), LISTING_DELAY_MS);
 }
 
 function receiveContext(update: PanelContextUpdate): void {

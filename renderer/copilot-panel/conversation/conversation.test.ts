@@ -36,6 +36,7 @@ function playController() {
     reply: (reply: OperationResult) => void;
   }[] = [];
   const applied: number[] = [];
+  const getDesktopSources = vi.fn(async () => []);
   let sessions = 0;
   const open = (payload: Partial<PanelInitPayload>) => {
     sessions += 1;
@@ -51,7 +52,7 @@ function playController() {
         asked.push({ request, reply });
       }),
     panelSessionApplied: (sessionId: number) => applied.push(sessionId),
-    getDesktopSources: async () => [],
+    getDesktopSources,
     copilotPanelTabsSave: async () => ({ success: true }),
     overlayAction: async () => ({ success: true }),
   };
@@ -70,6 +71,7 @@ function playController() {
     open,
     asked,
     applied,
+    getDesktopSources,
     delta: (sessionId: number, text: string) =>
       listeners.onPanelLlmDelta?.({ sessionId, text, transport: "request" } as PanelLlmDelta),
     result: (sessionId: number, result: Partial<PanelLlmResult>) =>
@@ -105,6 +107,15 @@ afterEach(() => {
   vi.useRealTimers();
   vi.unstubAllGlobals();
   vi.restoreAllMocks();
+});
+
+it("looks for windows only when the controller has had the time to show the panel", () => {
+  controller.open({});
+  expect(controller.applied).toEqual([1]);
+  vi.advanceTimersByTime(50);
+  expect(controller.getDesktopSources).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(50);
+  expect(controller.getDesktopSources).toHaveBeenCalledOnce();
 });
 
 it("sends each question with its own words and the conversation so far", async () => {
