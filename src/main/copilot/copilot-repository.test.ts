@@ -31,6 +31,12 @@ describe("CopilotRepository", () => {
     expect(next.command("select", { tabId: "toString" })).toMatchObject({ ...kept, revision: 2 });
   });
 
+  it("leaves nothing of a save that a crash cut short", () => {
+    writeFileSync(`${file()}.tmp`, '{"tabsById":{"closed":{"turns":["Why?"');
+    new CopilotRepository(file()).load();
+    expect(readdirSync(folder)).toEqual([]);
+  });
+
   it("reads what can be used of a file", () => {
     const tabs = { revision: 2.5, activeTabId: 7, tabOrder: [3, "a", null], tabsById: { a: 1 } };
     writeFileSync(file(), JSON.stringify(tabs));

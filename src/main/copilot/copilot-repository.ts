@@ -44,6 +44,7 @@ function toSnapshot(tabs: TabsLike, revision: number): CopilotRepositorySnapshot
 /** The copilot panel's tabs, in a file that outlives the application. */
 export class CopilotRepository {
   readonly #file: string;
+  readonly #temporaryFile: string;
   #snapshot: CopilotRepositorySnapshot = {
     version: 2,
     revision: 0,
@@ -56,9 +57,12 @@ export class CopilotRepository {
 
   constructor(file: string) {
     this.#file = file;
+    this.#temporaryFile = `${file}.tmp`;
   }
 
   load(): CopilotRepositorySnapshot {
+    // Left by a crash in the middle of saving: it would keep chats that were closed since.
+    rmSync(this.#temporaryFile, { force: true });
     try {
       const stored: unknown = JSON.parse(readFileSync(this.#file, "utf8"));
       this.#isFileUnreadable = !holdsTabs(stored);
@@ -79,12 +83,11 @@ export class CopilotRepository {
       renameSync(this.#file, `${this.#file}.unreadable-${Date.now()}`);
       this.#isFileUnreadable = false;
     }
-    const temporaryFile = `${this.#file}.${process.pid}.tmp`;
     try {
-      writeFileSync(temporaryFile, JSON.stringify(this.#snapshot, null, 2), { flush: true });
-      renameSync(temporaryFile, this.#file);
+      writeFileSync(this.#temporaryFile, JSON.stringify(this.#snapshot, null, 2), { flush: true });
+      renameSync(this.#temporaryFile, this.#file);
     } catch (error) {
-      rmSync(temporaryFile, { force: true });
+      rmSync(this.#temporaryFile, { force: true });
       throw error;
     }
   }
