@@ -510,9 +510,10 @@ async function storm(seed: number, steps: number): Promise<void> {
   }
 }
 
-// The same order for everybody, so that it fails only for whoever broke something. Changes to the
+// The same orders for everybody, so that they fail only for whoever broke something. Changes to the
 // engine deserve others too: `STORM_SEED=$RANDOM npm run unit -- random-order`.
-const seed = Number(process.env.STORM_SEED) || 1;
-test(`nothing that happens in whatever order breaks the engine (seed ${seed})`, async () => {
-  await storm(seed, 10_000);
-});
+const ownSeed = Number(process.env.STORM_SEED);
+const seeds = ownSeed ? [ownSeed] : Array.from({ length: 20 }, (_, index) => index + 1);
+test.each(seeds)("nothing that happens in whatever order breaks the engine (seed %i)", (seed) =>
+  storm(seed, 10_000),
+);
