@@ -159,6 +159,15 @@ async function letGoTooEarly(): Promise<void> {
   await speakHolding();
 }
 
+async function chooseAnotherHotkey(): Promise<void> {
+  const save = (baseAssistantHotkey: string) => {
+    const hotkeys = { baseAssistantHotkey, dictationLatchKey: "Space", copilotLatchKey: "C" };
+    return run.tovrin.inPage("main", `api.saveHotkeys(${JSON.stringify(hotkeys)})`);
+  };
+  await speakHolding(async () => void (await save("Ctrl+Alt")));
+  await save("Ctrl+Meta");
+}
+
 const said = (mode: string, finalText: string) => ({
   text: finalText,
   entry: { mode, status: "success", finalText, errorMessage: "", hasAudio: true },
@@ -215,6 +224,14 @@ it.each([
     PROCESSED,
     "start end",
     ["Microphone disconnected: Microphone capture stopped unexpectedly."],
+    AS_SPOKEN,
+  ],
+  [
+    "a hold under which another hotkey is chosen",
+    chooseAnotherHotkey,
+    PROCESSED,
+    "start end",
+    [],
     AS_SPOKEN,
   ],
   [

@@ -12,10 +12,10 @@ import type { AppUpdater } from "../cloud/app-updater.ts";
 import type { HistoryStore } from "../history/history-store.ts";
 
 /**
- * What a change of the settings redoes although they may not differ: a reset puts everything right,
- * and a save of the dictation's settings ends a choice made on the pill.
+ * What a change of the settings redoes although they may not differ: a reset, or a save of the
+ * dictation's settings, ends a choice made on the pill.
  */
-export type SettingsRedo = "all" | "rewrite";
+export type SettingsRedo = "rewrite";
 
 export type SetConfigOptions = {
   /** The main window knows what it saved itself; this tells it of changes made elsewhere. */

@@ -15,19 +15,29 @@ function readRecording({ phase, mode, overlay }: IndicatorState): SpokenRecordin
  */
 export function followRecording(onTold: (recording: SpokenRecording | null) => void) {
   let lastSent = 0;
+  let lastHandled = 0;
+  let spoken: SpokenRecording | null = null;
+
+  function tell(recording: SpokenRecording | null): void {
+    spoken = recording;
+    onTold(recording);
+  }
+
   return {
+    /** Also while the engine still begins to record. */
+    isSpeaking: () => spoken !== null || lastHandled < lastSent,
     noteSent(triggerNumber: number): void {
       lastSent = triggerNumber;
     },
     handleIndicatorState(state: IndicatorState): void {
-      const isUpToDate = (state.overlay?.handledTrigger ?? 0) >= lastSent;
+      lastHandled = state.overlay?.handledTrigger ?? lastHandled;
       // What only begins to record may still be refused.
-      if (isUpToDate && state.phase !== "starting") onTold(readRecording(state));
+      if (lastHandled >= lastSent && state.phase !== "starting") tell(readRecording(state));
     },
     /** Nothing that was sent will be dealt with any more, or it has all been said now. */
     overrule(recording: SpokenRecording | null): void {
       lastSent = 0;
-      onTold(recording);
+      tell(recording);
     },
   };
 }

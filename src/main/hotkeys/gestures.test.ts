@@ -99,10 +99,12 @@ it.each([false, true])(
   "hears whoever presses to speak, and lets go of whoever has spoken (no questions: %s)",
   (refusesCopilot) => {
     for (const [description, scene] of walk(refusesCopilot)) {
-      if (scene.gesture.name === "tapped") {
-        // Many let go too early at first, press again and speak.
-        const { recording } = letGo(press(wait(scene, TAP_MS)), SPOKEN_MS);
-        expect(recording, `${description}, and a long second press`).toBeNull();
+      // Many let go too early at first, press again at once and speak.
+      const isSlip = scene.gesture.name === "tapped";
+      if (!scene.isChordDown && (isSlip || !scene.recording)) {
+        const speaking = press(wait(scene, TAP_MS));
+        expect(speaking.recording, description).not.toBeNull();
+        expect(letGo(speaking, SPOKEN_MS).recording, description).toBeNull();
       }
       const atRest = wait(scene.isChordDown ? letGo(scene, SPOKEN_MS) : scene, SPOKEN_MS);
       const pressed = press(atRest);

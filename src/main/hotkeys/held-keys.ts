@@ -9,12 +9,15 @@ export const isModifierKey = (key: string): boolean => MODIFIER_KEYS.includes(ke
 export type HeldKeys = ReturnType<typeof createHeldKeys>;
 
 /** Which keys are down, and who waits until they are up. */
-export function createHeldKeys(getChords: () => HotkeyChords | null) {
+export function createHeldKeys(getChords: () => HotkeyChords | null, isSpeaking: () => boolean) {
   /** When each key went down, for the gestures. A key whose release got lost is swept out. */
   const pressed = new Map<string, number>();
   /** What the listener says is down, for those who wait for the release. */
   const observed = new Set<string>();
-  const waits = createGestureReleaseWaits(getObservedGestureKeys, isHotkeyHeld);
+  const waits = createGestureReleaseWaits(
+    getObservedGestureKeys,
+    () => isHotkeyHeld() && isSpeaking(),
+  );
 
   /** The keys of the hotkeys, and all modifiers: while one is down, no paste is safe. */
   function getObservedGestureKeys(): string[] {

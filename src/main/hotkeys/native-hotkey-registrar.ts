@@ -74,16 +74,23 @@ export function createNativeHotkeyRegistrar(
   let lastTriggerNumber = 0;
   let borrowedKeys: Readonly<Record<string, () => void>> = {};
 
-  const heldKeys = createHeldKeys(() => chords);
-  const ownPaste = createOwnPaste(heldKeys.observed);
   const recording = followRecording((told) => move({ type: "told", recording: told }));
+  const heldKeys = createHeldKeys(() => chords, recording.isSpeaking);
+  const ownPaste = createOwnPaste(heldKeys.observed);
 
   function registerHotkey(config: AppConfig): void {
-    stop();
+    forgetKeys();
+    captureMode = false;
     chords = readHotkeyChords(config.app);
     presses = createChordPresses(chords, heldKeys, move);
+    // The program that listens goes on: it may be about to paste a text.
+    if (listener) sendChords();
+    else listener = connectKeyListener();
+    listener.start();
+  }
+
+  function connectKeyListener() {
     const next = createKeyListener({ logger });
-    listener = next;
     next.on("keydown", ({ key }) => handleKeyDown(readKeyName(key)));
     next.on("keyup", ({ key }) => handleKeyUp(readKeyName(key)));
     next.on("error", (error) => logger.warn(`Native hotkey listener error: ${error.message}`));
@@ -94,10 +101,11 @@ export function createNativeHotkeyRegistrar(
       sendChords();
     });
     next.on("failing", reportDeadHotkeys);
-    next.start();
     // X11 tells of every release, and never again of a key that stays down.
-    if (process.platform === "linux") return;
-    sweepTimer = setInterval(sweepStuckKeys, STUCK_KEY_SWEEP_PERIOD_MS).unref();
+    if (process.platform !== "linux") {
+      sweepTimer = setInterval(sweepStuckKeys, STUCK_KEY_SWEEP_PERIOD_MS).unref();
+    }
+    return next;
   }
 
   function stop(): void {

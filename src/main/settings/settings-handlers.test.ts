@@ -30,7 +30,10 @@ vi.mock("electron", async () => ({
   net: { fetch: (address: string, init: RequestInit) => fetch(address, init) },
 }));
 const registerHotkey = vi.hoisted(() =>
-  Object.assign(vi.fn(), { setCaptureMode: vi.fn((_active: boolean) => true) }),
+  Object.assign(vi.fn(), {
+    setCaptureMode: vi.fn((_active: boolean) => true),
+    waitForGestureKeysReleased: async () => ({ reason: "released" }),
+  }),
 );
 vi.mock("../hotkeys/hotkeys.ts", () => ({ registerHotkey }));
 const localModel = vi.hoisted(() => ({ downloaded: false }));
@@ -554,7 +557,7 @@ describe("the live settings", () => {
     expect(liveConfig().routing.transcription.mode).toBe("local");
   });
 
-  it("restart the hotkeys only when those changed, but at every reset", async () => {
+  it("restart the hotkeys only when those changed", async () => {
     await account.syncSharedPreferencesAfterAuth();
     registerHotkey.mockClear();
     await call("save-config", { app: { appearance: { theme: "dark" } } });
@@ -566,7 +569,7 @@ describe("the live settings", () => {
     });
     expect(registerHotkey).toHaveBeenCalledOnce();
     await call("reset-settings-section", "stats");
-    expect(registerHotkey).toHaveBeenCalledTimes(2);
+    expect(registerHotkey).toHaveBeenCalledOnce();
   });
 
   it("come with the start also when the token has run out", async () => {

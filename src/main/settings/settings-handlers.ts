@@ -177,7 +177,7 @@ function setHotkeyCapture(page: WebContents, active: boolean): OperationResult {
 
 async function resetSettings(ctx: IpcHandlerContext, patch: DeepPartial<AppConfig>) {
   const next = simplemerge(ctx.getConfig(), patch);
-  const { saved, cloudSync } = await persistConfigWithSharedSync(ctx, next, { redo: "all" });
+  const { saved, cloudSync } = await persistConfigWithSharedSync(ctx, next, { redo: "rewrite" });
   return { success: true, config: saved, cloudSync } as const;
 }
 
