@@ -7,12 +7,9 @@ export type FrontProgram = {
   keys: readonly string[];
   /** Each line may run as a command there. */
   isTerminal?: boolean;
-  /** Pastes what was selected last, and nothing else. */
+  /** Pastes what was selected last, in place of the clipboard. */
   wantsSelection?: boolean;
-  /**
-   * It first asks what the clipboard's new owner offers, and until it knows it takes no paste, or
-   * pastes what it has copied itself.
-   */
+  /** Pastes what it has copied itself, until it hears that the clipboard has a new owner. */
   isSlow?: boolean;
 };
 
@@ -23,8 +20,14 @@ const TERMINAL: FrontProgram = { keys: ["Ctrl", "Shift", "V"], isTerminal: true 
 const PASTE_WAYS: readonly [programs: RegExp, way: FrontProgram][] = [
   // Ctrl+Y does other things for those who use Emacs with the keys of vi.
   [/^emacs/i, { keys: ["Shift", "Insert"] }],
+  // In their own terminal, Ctrl+V pastes nothing.
+  [
+    /^(code|codium|vscodium|cursor|windsurf)\b/i,
+    { keys: ["Shift", "Insert"], wantsSelection: true },
+  ],
   [/^u?xterm|rxvt/i, { keys: ["Shift", "Insert"], isTerminal: true, wantsSelection: true }],
-  [/^(gnome|mate)-terminal/i, { ...TERMINAL, isSlow: true }],
+  // Its menu's own keys do nothing until it has asked what is on a new clipboard.
+  [/^gnome-terminal/i, { ...TERMINAL, keys: ["Ctrl", "Shift", "Insert"] }],
   [/term(inal|inator|inology|ite)?$|^st(-|$)|konsole|yakuake|\bconsole$|ptyxis/i, TERMINAL],
   [/kitty|alacritty|ghostty|tilix|tilda|guake|sakura|blackbox|contour|^foot/i, TERMINAL],
   [/^(libreoffice|soffice)/i, { ...CTRL_V, isSlow: true }],

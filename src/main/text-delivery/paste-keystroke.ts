@@ -7,7 +7,8 @@ import type { FrontProgram } from "./front-program.ts";
 
 const PASTE_TIMEOUT_MS = 2500;
 const PASTE_INSERT_TIMEOUT_MS = 2200;
-const CLIPBOARD_NEWS_MS = 15;
+/** Half of it was enough on a machine that had nothing else to do. */
+const CLIPBOARD_NEWS_MS = 30;
 /** How long the other program takes, once the keys are pressed, to fetch the text and draw it. */
 const PASTE_LANDING_MS = 25;
 

@@ -33,7 +33,7 @@ beforeEach(async () => {
 });
 
 it("puts texts that stayed on the clipboard back once nobody speaks, until they were read", async () => {
-  program = "Gnome-terminal";
+  program = "Xfce4-terminal";
   speak();
   await leave("One.");
   await deliver("Two.");
