@@ -147,7 +147,17 @@ it("says what an update needs, and installs it only once it is there", async () 
   const send = (state: object) =>
     page.evaluate((payload) => script.send("onAppUpdateStateChanged", payload), state);
   await send({ ...update, phase: "downloaded" });
-  await banner.getByRole("button", { name: "Restart and update" }).click();
+  const restart = banner.getByRole("button", { name: "Restart and update" });
+  const record = (isRecording: boolean) =>
+    page.evaluate((recording) => script.send("onEngineStateChanged", { recording }), {
+      isRecording,
+      isProcessing: false,
+      currentMode: "dictation",
+    });
+  await record(true);
+  await expect.poll(() => restart.isDisabled()).toBe(true);
+  await record(false);
+  await restart.click();
   const asked = await page.evaluate(() => script.calls.map(([member]) => member));
   expect(asked).toContain("installAppUpdate");
   expect(asked).not.toContain("checkForAppUpdate");

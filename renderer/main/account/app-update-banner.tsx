@@ -1,6 +1,7 @@
 import type { AppUpdateState } from "../../../src/shared/cloud/app-update.ts";
 import { Button } from "../../ui/button.tsx";
 import { WINDOW_TOP } from "../layout/window-top.ts";
+import { useIsActivityBusy } from "../state/activity-busy.ts";
 import { useAppUpdate } from "./app-update-store.ts";
 
 function describeProgress({ phase, progressPercent, message }: AppUpdateState): string {
@@ -13,6 +14,7 @@ function describeProgress({ phase, progressPercent, message }: AppUpdateState): 
 /** Over every view while this version is too old for the cloud service. */
 export function AppUpdateBanner() {
   const { state, check, install } = useAppUpdate();
+  const isInUse = useIsActivityBusy();
   if (!state?.updateRequired) return null;
   const isBusy = state.phase === "checking" || state.phase === "downloading";
   const isDownloaded = state.phase === "downloaded";
@@ -33,11 +35,8 @@ export function AppUpdateBanner() {
         <Button
           variant="secondary"
           size="sm"
-          aria-disabled={isBusy}
-          onClick={() => {
-            if (isDownloaded) install();
-            else if (!isBusy) check();
-          }}
+          outOfUse={isBusy || (isDownloaded && isInUse)}
+          onClick={() => void (isDownloaded ? install() : check())}
         >
           {label}
         </Button>

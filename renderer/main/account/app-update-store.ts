@@ -36,13 +36,7 @@ const useAppUpdateStore = create<AppUpdateStore>((set, get) => ({
     set({ state });
     return state;
   },
-  async install() {
-    const answer = await bridge().installAppUpdate();
-    const { state } = get();
-    if (!answer.success && answer.error && state)
-      set({ state: { ...state, message: answer.error } });
-    return answer;
-  },
+  install: () => bridge().installAppUpdate(),
   openReleaseNotes: () => bridge().openAppReleaseNotes(),
 }));
 

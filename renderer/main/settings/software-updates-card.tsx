@@ -5,6 +5,7 @@ import { Progress } from "../../ui/progress.tsx";
 import { useAppUpdate } from "../account/app-update-store.ts";
 import { SettingsCard } from "../layout/settings-card.tsx";
 import { SettingsRow } from "../layout/settings-row.tsx";
+import { useIsActivityBusy } from "../state/activity-busy.ts";
 
 function describePhase(state: AppUpdateState | null): string {
   switch (state?.phase) {
@@ -27,7 +28,8 @@ function describePhase(state: AppUpdateState | null): string {
   }
 }
 
-function describeDetails(state: AppUpdateState | null): string {
+function describeDetails(state: AppUpdateState | null, isInUse: boolean): string {
+  if (state?.canInstall && isInUse) return "Finish the current recording or processing first.";
   if (state?.message) return state.message;
   if (state?.lastCheckedAt)
     return `Last checked ${new Date(state.lastCheckedAt).toLocaleString()}.`;
@@ -45,6 +47,7 @@ async function run(action: () => Promise<unknown>): Promise<void> {
 export function SoftwareUpdatesCard() {
   const { state, check, install, openReleaseNotes } = useAppUpdate();
   const isBusy = state?.phase === "checking" || state?.phase === "downloading";
+  const isInUse = useIsActivityBusy();
   const percent = state?.phase === "downloading" ? state.progressPercent : null;
   return (
     <SettingsCard title="Software updates">
@@ -57,7 +60,7 @@ export function SoftwareUpdatesCard() {
       />
       <SettingsRow
         title={describePhase(state)}
-        description={describeDetails(state)}
+        description={describeDetails(state, isInUse)}
         control={
           <div className="flex gap-2">
             {(state?.availableVersion || state?.phase === "downloaded") && (
@@ -70,7 +73,11 @@ export function SoftwareUpdatesCard() {
                 {state.phase === "error" ? "Retry" : "Check for updates"}
               </Button>
             )}
-            {state?.canInstall && <Button onClick={() => run(install)}>Restart to update</Button>}
+            {state?.canInstall && (
+              <Button outOfUse={isInUse} onClick={() => run(install)}>
+                Restart to update
+              </Button>
+            )}
           </div>
         }
       >

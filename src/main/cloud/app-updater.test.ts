@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
 import { existsSync } from "node:fs";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import * as plainShell from "../../../dev/cloud/plain-shell.ts";
 import { type DevCloud, startDevCloud } from "../../../dev/cloud/server.ts";
 import { createAppUpdater, type UpdateClient } from "./app-updater.ts";
@@ -73,6 +73,30 @@ test("installs only a verified update, never during a recording, and not for who
     "update_downloaded",
     "update_install_started",
   ]);
+});
+
+test("a download that stalls ends, and can be tried again", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const cancel = vi.fn();
+  vi.mocked(client.checkForUpdates).mockImplementation(async () => {
+    client.emit("update-available", { version: "2.0.0" });
+    return { cancellationToken: { cancel } } as never;
+  });
+  const updater = createUpdater();
+  await updater.check();
+  vi.advanceTimersByTime(50_000);
+  client.emit("download-progress", { percent: 1, transferred: 1, total: 100 });
+  vi.advanceTimersByTime(50_000);
+  expect(updater.getState()).toMatchObject({ phase: "downloading", canCheck: false });
+  vi.advanceTimersByTime(10_000);
+  expect(updater.getState()).toMatchObject({ phase: "error", canCheck: true });
+  expect(cancel).toHaveBeenCalledOnce();
+
+  await updater.check();
+  client.emit("download-progress", { percent: 100, transferred: 100, total: 100 });
+  vi.advanceTimersByTime(200_000);
+  expect(updater.getState().phase).toBe("downloading");
 });
 
 test("a build that names no publisher can verify nothing and offers no updates", async () => {

@@ -23,6 +23,8 @@ const FIRST_CHECK_DELAY_MS = 60_000;
 const RESUME_CHECK_DELAY_MS = 30_000;
 const CHECK_INTERVAL_MS = 3_600_000;
 const POLICY_TIMEOUT_MS = 10_000;
+/** Without a word from the client, which itself would wait for ever. */
+const STALL_TIMEOUT_MS = 60_000;
 
 /** Who signs the installer. Set when the application is built; without it nothing can be verified. */
 const PUBLISHER: string = import.meta.env?.MAIN_VITE_UPDATE_PUBLISHER ?? "";
@@ -83,18 +85,29 @@ export function createAppUpdater({
   let isInstalling = false;
   let lastCheckAtMs = 0;
   let checkTimer: NodeJS.Timeout | null = null;
+  let stallTimer: NodeJS.Timeout | undefined;
+  let cancelDownload: (() => void) | undefined;
   /** Held, because one that nobody holds no longer hears its click. */
   let announcement: Notification | null = null;
 
   function change(patch: Partial<AppUpdateState>): void {
     const next = { ...state, ...patch };
     const isWorking = next.phase === "checking" || next.phase === "downloading";
+    // What has arrived is looked through, for as long as that takes.
+    const hasArrived = next.totalBytes !== null && next.transferredBytes === next.totalBytes;
+    clearTimeout(stallTimer);
+    if (isWorking && !hasArrived) stallTimer = setTimeout(giveUp, STALL_TIMEOUT_MS).unref();
     state = {
       ...next,
       canCheck: isSupported && !isWorking && next.phase !== "downloaded",
       canInstall: next.phase === "downloaded",
     };
     sendToSurface("main", "app-update-state-changed", state);
+  }
+
+  function giveUp(): void {
+    cancelDownload?.();
+    fail(state.phase === "downloading" ? "download" : "metadata");
   }
 
   function fail(kind: UpdateFailure): void {
@@ -115,7 +128,14 @@ export function createAppUpdater({
     // Installing closes the application: only the user starts it.
     updater.autoInstallOnAppQuit = false;
     updater.on("update-available", ({ version, releaseDate }) => {
-      change({ phase: "downloading", availableVersion: version, releaseDate, progressPercent: 0 });
+      change({
+        phase: "downloading",
+        availableVersion: version,
+        releaseDate,
+        progressPercent: 0,
+        transferredBytes: null,
+        totalBytes: null,
+      });
     });
     updater.on("update-not-available", () => {
       const message = state.updateRequired ? UPDATE_REQUIRED_MESSAGE : null;
@@ -162,6 +182,7 @@ export function createAppUpdater({
         throw error;
       });
       const found = await (await client).checkForUpdates();
+      cancelDownload = () => found?.cancellationToken?.cancel();
       // Its failure arrives as an "error" event as well.
       found?.downloadPromise?.catch(() => {});
     } catch {
@@ -244,6 +265,7 @@ export function createAppUpdater({
     stop(): void {
       if (checkTimer) clearTimeout(checkTimer);
       checkTimer = null;
+      clearTimeout(stallTimer);
     },
   };
 }
