@@ -27,6 +27,7 @@ import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
 import { trimmed } from "../../shared/trimmed.ts";
 import { isRecord } from "../../shared/value-kinds.ts";
 import { isUnauthorizedHttpStatus } from "../account/cloud-auth.ts";
+import { LONGEST_ANSWER_BYTES } from "../cloud/cloud-fetch.ts";
 import { trustedRootsFor } from "../cloud/trusted-roots.ts";
 import { admitMeeting, CloudMeetingRequestError, callMeetingAction } from "./meeting-service.ts";
 import {
@@ -261,6 +262,7 @@ export class SonioxMeetingSession {
       headers: { authorization: `Bearer ${apiKey}` },
       handshakeTimeout: REALTIME_CONNECT_TIMEOUT_MS,
       perMessageDeflate: false,
+      maxPayload: LONGEST_ANSWER_BYTES,
       ...trustedRootsFor(address),
     });
     const stream: SpeechStream = {
