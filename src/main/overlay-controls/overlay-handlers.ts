@@ -21,7 +21,7 @@ import {
 import { followRecordingForShortcuts } from "../overlay/recording-shortcuts.ts";
 import { showOverlayToast } from "../overlay/toasts/overlay-toasts.ts";
 import { reportPageReady } from "../surfaces/page-presence.ts";
-import { dispatchOverlayAction } from "./overlay-actions.ts";
+import { dispatchOverlayAction } from "./dispatch-overlay-action.ts";
 import { showOverlayIdleMenu } from "./overlay-idle-menu.ts";
 import { registerImproveToggle } from "./overlay-improve-toggle.ts";
 import { persistFixedOverlayPositionMode, persistOverlaySize } from "./overlay-saved-settings.ts";

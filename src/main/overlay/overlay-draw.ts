@@ -19,6 +19,7 @@ import { buildHiddenOverlayResetPayload } from "./overlay-state-policy.ts";
 import { syncOverlayDisplayLease } from "./placement/overlay-display-lease.ts";
 import { placeOverlayWindow } from "./placement/overlay-placement.ts";
 import { syncOverlayMouseEvents } from "./pointer/overlay-mouse.ts";
+import { closeIdleMiniBar } from "./pointer/pointer-state.ts";
 import { syncOverlayPreviewWindow } from "./preview/overlay-preview.ts";
 import { logOverlayEmit } from "./window-diagnostics.ts";
 
@@ -34,7 +35,7 @@ export const overlayDrawn = createNotice<OverlayPayload>("Overlay drawn");
  */
 export function refreshOverlayState(): void {
   if (!getOverlayWindow()) return;
-  if (!shouldShowIdleQuickLine()) overlayState.idleHovered = false;
+  if (!shouldShowIdleQuickLine()) closeIdleMiniBar();
   const payload = buildOverlayPayload();
   syncOverlayDisplayLease();
   const active = isOverlaySessionVisible(payload);

@@ -9,6 +9,7 @@ import { sendToSurface } from "../surfaces/window-state.ts";
 import { refreshOverlayState } from "./overlay-draw.ts";
 import { holdsToastsBack, isOverlayIndicatorActive, overlayState } from "./overlay-state.ts";
 import { buildIndicatorStatusTextUpdate } from "./overlay-state-policy.ts";
+import { endDisplayLease } from "./placement/placement-state.ts";
 import { followPreviewRecording } from "./preview/overlay-preview.ts";
 import { makeRoomForPill, showOverlayToast } from "./toasts/overlay-toasts.ts";
 
@@ -28,7 +29,7 @@ export function applyIndicatorState(state: IndicatorState): void {
   const indicatorActive = isOverlaySessionActive(next);
   followPreviewRecording(overlayState.indicator.phase, next.phase);
   // A toast of the last session may still keep that session's display.
-  if (indicatorActive && !isOverlayIndicatorActive()) overlayState.displayLease = null;
+  if (indicatorActive && !isOverlayIndicatorActive()) endDisplayLease();
 
   makeRoomForPill(holdsToastsBack(next));
   overlayState.indicator = next;

@@ -4,6 +4,7 @@ import { getRendererSupervisor } from "../surfaces/surface-recovery.ts";
 import type { OverlayPaintResult } from "./overlay-presentation.ts";
 import { getOverlayWindow, overlayState } from "./overlay-state.ts";
 import { bringOverlayToFront } from "./overlay-window-level.ts";
+import { forgetAppliedBounds, letGoOfPill } from "./placement/placement-state.ts";
 import {
   getOverlayPayloadSnapshot,
   getOverlayWindowSnapshot,
@@ -143,13 +144,12 @@ function giveUpHiding(): void {
 
 /** Whether there was anything to hide. */
 export function hideOverlayWindowNow(): boolean {
-  // The page may never report the end of a drag that is cut off here.
-  overlayState.dragging = false;
+  letGoOfPill();
   const window = getOverlayWindow();
   if (!window?.isVisible()) return false;
   window.hide();
   // The system moves the windows of a display that goes away.
-  overlayState.appliedBounds = null;
+  forgetAppliedBounds();
   return true;
 }
 

@@ -3,13 +3,9 @@ import { normalizeOverlayConfig } from "../../shared/overlay/overlay-config.ts";
 import {
   createOverlayGeometry,
   type OverlayGeometry,
-  type Rectangle,
   type Size,
 } from "../../shared/overlay/overlay-geometry.ts";
-import type {
-  OverlayInteractionRegion,
-  OverlayPayload,
-} from "../../shared/overlay/overlay-payload.ts";
+import type { OverlayPayload } from "../../shared/overlay/overlay-payload.ts";
 import {
   createHiddenOverlaySession,
   isOverlaySessionActive,
@@ -18,13 +14,14 @@ import { getLiveWindow } from "../surfaces/window-state.ts";
 import { createOverlayPresentationController } from "./overlay-presentation.ts";
 import * as policy from "./overlay-state-policy.ts";
 import { getIndicatorOverlaySize } from "./overlay-window-policy.ts";
+import { pointerState } from "./pointer/pointer-state.ts";
 import { getToastOverlaySize } from "./toasts/overlay-toast-layout.ts";
 import {
   createOverlayToastRuntimeState,
   getOverlayToastRemainingMs,
 } from "./toasts/overlay-toast-runtime.ts";
 
-/** What the files of this folder share about the one overlay. */
+/** What the files of this folder share about the one overlay, but for its place and the pointer. */
 export const overlayState = {
   /** What the engine last asked to show. */
   indicator: createHiddenOverlaySession(),
@@ -32,20 +29,6 @@ export const overlayState = {
   toasts: createOverlayToastRuntimeState(),
   config: normalizeOverlayConfig(),
   dictationShortcut: "",
-  idleHovered: false,
-  idleMenuOpen: false,
-  /** Until then a pointer that has left does not close the idle mini bar. */
-  hoverCollapsePausedUntilMs: 0,
-  /** The display on which the current session stays. */
-  displayLease: null as { displayId: number } | null,
-  /** The user holds the pill. */
-  dragging: false,
-  interactionRegion: null as Required<OverlayInteractionRegion> | null,
-  /**
-   * What the window was last told, null when it has to be told again. Not what it reports: that is
-   * rounded on fractional display scales, and following it would make the pill creep.
-   */
-  appliedBounds: null as Rectangle | null,
   presentation: createOverlayPresentationController(),
 };
 
@@ -76,12 +59,6 @@ export function holdsToastsBack(indicator = overlayState.indicator): boolean {
   return isOverlaySessionActive(indicator) && !isMeetingClock;
 }
 
-/** The user drags or resizes the pill, or has its menu open. */
-export function isOverlayHeld(): boolean {
-  const { dragging, idleMenuOpen, interactionRegion } = overlayState;
-  return dragging || idleMenuOpen || interactionRegion?.capturing === true;
-}
-
 /** The idle mini bar fills the time in which there is nothing else to show. */
 export function shouldShowIdleQuickLine(): boolean {
   const { config, toasts } = overlayState;
@@ -100,7 +77,7 @@ export function buildOverlayPayload(): OverlayPayload {
     overlayToastPaused: toasts.paused,
     toastRemainingMs: getOverlayToastRemainingMs(toasts),
     idleQuickLineVisible: shouldShowIdleQuickLine(),
-    idleHovered: overlayState.idleHovered,
+    idleHovered: pointerState.idleHovered,
     dictationShortcut: overlayState.dictationShortcut,
   });
 }

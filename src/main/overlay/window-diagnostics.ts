@@ -1,6 +1,6 @@
 import type { OverlayPayload } from "../../shared/overlay/overlay-payload.ts";
+import { isClickThrough } from "./card-window.ts";
 import { getOverlayWindow, overlayState } from "./overlay-state.ts";
-import { isClickThrough } from "./pointer/click-through.ts";
 
 export function getOverlayWindowSnapshot() {
   const window = getOverlayWindow();

@@ -9,7 +9,7 @@ import {
   positionOverlayWindow,
   reassertOverlayAfterWake,
 } from "../overlay/placement/overlay-moves.ts";
-import { dispatchOverlayAction } from "../overlay-controls/overlay-actions.ts";
+import { dispatchOverlayAction } from "../overlay-controls/dispatch-overlay-action.ts";
 import type { AccountPreferences } from "../settings/account-preferences.ts";
 import type { LiveSettings } from "../settings/live-settings.ts";
 import { recoverRendererWindowsAfterWake } from "../surfaces/surface-recovery.ts";

@@ -1,5 +1,4 @@
 import { readNumber } from "../read-number.ts";
-import { OVERLAY_BASELINES } from "./overlay-session.ts";
 
 export interface Size {
   width: number;
@@ -13,8 +12,63 @@ export interface Rectangle extends Size {
 
 export type OverlayPreviewWidthMode = "standard" | "wide" | "extra-wide";
 
-export const BASE_OVERLAY_GEOMETRY = OVERLAY_BASELINES.geometry;
-const BASE_OVERLAY_METRICS = OVERLAY_BASELINES.metrics;
+const size = (width: number, height: number): Size => Object.freeze({ width, height });
+
+/** The pill and what belongs to it at the smallest scale, in pixels. */
+export const BASE_OVERLAY_GEOMETRY = Object.freeze({
+  compactTranscription: size(78, 28),
+  compactCopilot: size(94, 28),
+  expandedTranscription: size(124, 28),
+  expandedCopilot: size(178, 28),
+  compactMeeting: size(94, 28),
+  expandedMeeting: size(140, 28),
+  livePreview: size(312, 57),
+  windowWithoutPreview: size(194, 28),
+  idleLine: size(36, 8),
+});
+const BASE_OVERLAY_METRICS = Object.freeze({
+  visualScale: 1,
+  inactiveScale: 0.985,
+  inactiveTranslateY: 4,
+  effectivePadding: 3,
+  expandedPaddingX: 5,
+  borderWidth: 2,
+  hairlineWidth: 1,
+  controlSize: 20,
+  iconSize: 12,
+  wandIconSize: 14,
+  iconStrokeWidth: 1.7,
+  wandStrokeWidth: 1.8,
+  stopSquareSize: 9,
+  stopSquareRadius: 2,
+  appBadgeSize: 18,
+  appBadgeRadius: 4,
+  appLetterSize: 7,
+  waveformMinWidth: 20,
+  waveformHeight: 12,
+  waveformRadius: 4,
+  waveformPaddingX: 2,
+  waveBarWidth: 2,
+  statusFontSize: 9,
+  statusPaddingX: 1,
+  gap: 2,
+  hoverTranslateY: 1,
+  resizeHandleSize: 9,
+  resizeHandleOffset: 1,
+  resizeHandleInnerSize: 3,
+  idleRailRadius: 10,
+  idleLauncherRadius: 8,
+  pillGlossInsetX: 14,
+  pillGlossTop: 1,
+  pillGlossBlur: 1,
+  buttonEnterTranslateY: 2,
+  previewGap: 2,
+  previewPaddingY: 6,
+  previewPaddingX: 10,
+  previewRadius: 8,
+  previewFontSize: 12,
+  previewLineHeight: 15,
+});
 
 const OVERLAY_PREVIEW_BASE_WIDTHS = Object.freeze({
   standard: BASE_OVERLAY_GEOMETRY.livePreview.width,

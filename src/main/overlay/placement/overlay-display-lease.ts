@@ -1,6 +1,7 @@
 import { type Display, screen } from "electron";
 import { overlayState } from "../overlay-state.ts";
 import { getOverlayDisplayLeaseAction } from "../overlay-state-policy.ts";
+import { placementState } from "./placement-state.ts";
 
 export const getDisplayUnderCursor = (): Display =>
   screen.getDisplayNearestPoint(screen.getCursorScreenPoint());
@@ -12,18 +13,18 @@ export function syncOverlayDisplayLease(): void {
     phase: overlayState.indicator.phase,
     hasActiveToast: active !== null,
     hasPendingToast: pending !== null || unread.length > 0,
-    hasLease: overlayState.displayLease !== null,
+    hasLease: placementState.displayLease !== null,
   });
   if (action !== "acquire" && action !== "release") return;
-  overlayState.displayLease =
+  placementState.displayLease =
     action === "acquire" ? { displayId: getDisplayUnderCursor().id } : null;
 }
 
 /** The display of the current session; one that was unplugged ends the lease. */
 export function getOverlayLeasedDisplay(): Display | null {
-  const { displayLease } = overlayState;
+  const { displayLease } = placementState;
   if (!displayLease) return null;
   const display = screen.getAllDisplays().find(({ id }) => id === displayLease.displayId);
-  if (!display) overlayState.displayLease = null;
+  if (!display) placementState.displayLease = null;
   return display ?? null;
 }

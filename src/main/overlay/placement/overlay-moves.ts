@@ -5,6 +5,7 @@ import {
 } from "../../../shared/overlay/overlay-geometry.ts";
 import { isOverlaySessionVisible } from "../../../shared/overlay/overlay-session.ts";
 import { sendToSurface } from "../../surfaces/window-state.ts";
+import { placeCard } from "../card-window.ts";
 import { refreshOverlayState } from "../overlay-draw.ts";
 import {
   buildOverlayPayload,
@@ -15,7 +16,7 @@ import {
 } from "../overlay-state.ts";
 import { bringOverlayToFront } from "../overlay-window-level.ts";
 import { getIndicatorOverlaySize } from "../overlay-window-policy.ts";
-import { placeCard } from "../pointer/click-through.ts";
+import { pauseHoverCollapse } from "../pointer/pointer-state.ts";
 import { syncOverlayPreviewWindow } from "../preview/overlay-preview.ts";
 import {
   getOverlayPayloadSnapshot,
@@ -24,6 +25,7 @@ import {
   logOverlayDiagnostic,
 } from "../window-diagnostics.ts";
 import { keepOverlayPosition, placeOverlayWindow } from "./overlay-placement.ts";
+import { placementState } from "./placement-state.ts";
 
 const OVERLAY_CURSOR_POSITION_INTERVAL_MS = process.platform === "darwin" ? 250 : 500;
 const RESIZE_HOVER_PAUSE_MS = 250;
@@ -33,7 +35,7 @@ let tracker: NodeJS.Timeout | null = null;
 export function startOverlayPositionTracker(): void {
   tracker ??= setInterval(() => {
     const followsCursor =
-      overlayState.config.positionMode === "cursor-display" && !overlayState.displayLease;
+      overlayState.config.positionMode === "cursor-display" && !placementState.displayLease;
     if (followsCursor && getOverlayWindow()?.isVisible()) placeOverlayWindow();
   }, OVERLAY_CURSOR_POSITION_INTERVAL_MS).unref();
 }
@@ -45,7 +47,7 @@ export function stopOverlayPositionTracker(): void {
 
 /** For changes of the displays, which the system answers by moving windows itself. */
 export function positionOverlayWindow(): void {
-  overlayState.appliedBounds = null;
+  placementState.appliedBounds = null;
   refreshOverlayState();
 }
 
@@ -71,24 +73,24 @@ export function moveOverlayTo(x: number, y: number): void {
   const window = getOverlayWindow();
   if (!window) return;
   // A toast that comes during a drag gets its size at the end: the user moves the pill.
-  const size = overlayState.dragging
+  const size = placementState.dragging
     ? getIndicatorOverlaySize(getOverlayGeometry())
     : getCurrentOverlayTargetSize();
   placeCard(window, { x: Math.round(x), y: Math.round(y), ...size });
-  overlayState.appliedBounds = null;
+  placementState.appliedBounds = null;
   // Nothing else changes, and this happens at every move of the pointer.
   syncOverlayPreviewWindow();
 }
 
 export function beginOverlayManualDrag(): void {
-  overlayState.dragging = true;
+  placementState.dragging = true;
   refreshOverlayState();
 }
 
 /** Whether there was a drag to finish. */
 export function finishOverlayManualDrag(): boolean {
-  if (!overlayState.dragging) return false;
-  overlayState.dragging = false;
+  if (!placementState.dragging) return false;
+  placementState.dragging = false;
   // Whoever drags the pill wants it to stay there.
   overlayState.config = { ...overlayState.config, positionMode: "fixed" };
   const window = getOverlayWindow();
@@ -103,10 +105,10 @@ export function resizeOverlaySize(
 ): Size {
   const size = normalizeOverlaySize(requestedSize);
   overlayState.config = { ...overlayState.config, size };
-  overlayState.hoverCollapsePausedUntilMs = Date.now() + RESIZE_HOVER_PAUSE_MS;
+  pauseHoverCollapse(RESIZE_HOVER_PAUSE_MS);
   const window = getOverlayWindow();
   if (!window) return size;
-  const { x, y } = overlayState.appliedBounds ?? window.getBounds();
+  const { x, y } = placementState.appliedBounds ?? window.getBounds();
   keepOverlayPosition({ x, y, ...getCurrentOverlayTargetSize() }, { save: persist });
   sendToSurface("overlay", "overlay-style", overlayState.config);
   refreshOverlayState();

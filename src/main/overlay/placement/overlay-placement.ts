@@ -1,5 +1,6 @@
 import { screen } from "electron";
 import { clamp, type Rectangle, type Size } from "../../../shared/overlay/overlay-geometry.ts";
+import { placeCard } from "../card-window.ts";
 import {
   getCurrentOverlayTargetSize,
   getOverlayGeometry,
@@ -13,13 +14,13 @@ import {
   OVERLAY_EDGE_PAD_X,
   OVERLAY_EDGE_PAD_Y,
 } from "../overlay-window-policy.ts";
-import { placeCard } from "../pointer/click-through.ts";
 import { getDisplayUnderCursor, getOverlayLeasedDisplay } from "./overlay-display-lease.ts";
 import {
   loadOverlayPosition,
   type OverlayPosition,
   saveOverlayPosition,
 } from "./overlay-position-file.ts";
+import { placementState } from "./placement-state.ts";
 
 const OVERLAY_MARGIN = 12;
 
@@ -81,14 +82,14 @@ export function findOverlayBounds({ size, pill, cursorDisplay }: PlacementInput)
 /** Puts the window where it belongs, unless the user holds it. */
 export function placeOverlayWindow(): void {
   const window = getOverlayWindow();
-  if (!window || overlayState.dragging) return;
+  if (!window || placementState.dragging) return;
   const bounds = findOverlayBounds({
     size: getCurrentOverlayTargetSize(),
     pill: getOverlayGeometry().windowWithoutPreview,
     cursorDisplay: () => getOverlayLeasedDisplay() ?? getDisplayUnderCursor(),
   });
-  if (isSameRectangle(bounds, overlayState.appliedBounds)) return;
-  overlayState.appliedBounds = bounds;
+  if (isSameRectangle(bounds, placementState.appliedBounds)) return;
+  placementState.appliedBounds = bounds;
   placeCard(window, bounds);
 }
 

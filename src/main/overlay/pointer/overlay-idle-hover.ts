@@ -1,15 +1,11 @@
 import { type BrowserWindow, type ContextMenuParams, screen } from "electron";
 import { errorMessage } from "../../../shared/errors/error-message.ts";
 import { overlayDrawn, refreshOverlayState } from "../overlay-draw.ts";
-import {
-  getOverlayGeometry,
-  getOverlayWindow,
-  isOverlayHeld,
-  overlayState,
-  shouldShowIdleQuickLine,
-} from "../overlay-state.ts";
+import { getOverlayGeometry, getOverlayWindow, shouldShowIdleQuickLine } from "../overlay-state.ts";
 import { getIdleOverlayHoverBounds, isPointInsideRect } from "../overlay-window-policy.ts";
+import { placementState } from "../placement/placement-state.ts";
 import { syncOverlayMouseEvents } from "./overlay-mouse.ts";
+import { isOverlayHeld, pointerState } from "./pointer-state.ts";
 
 const OVERLAY_IDLE_HOVER_INTERVAL_MS = 50;
 const MENU_CLOSED_HOVER_PAUSE_MS = 100;
@@ -34,8 +30,8 @@ function updateOverlayIdleHoverFromPointer(): void {
   const window = getOverlayWindow();
   if (!window || !isIdleLineOnScreen()) return;
   if (isOverlayHeld()) return;
-  const currentlyHovered = overlayState.idleHovered;
-  if (currentlyHovered && Date.now() < overlayState.hoverCollapsePausedUntilMs) return;
+  const currentlyHovered = pointerState.idleHovered;
+  if (currentlyHovered && Date.now() < pointerState.hoverCollapsePausedUntilMs) return;
   const hitBox = getIdleOverlayHoverBounds({
     windowBounds: window.getBounds(),
     geometry: getOverlayGeometry(),
@@ -47,12 +43,12 @@ function updateOverlayIdleHoverFromPointer(): void {
 
 export function setOverlayIdleHoverState(hovered: boolean): void {
   if (!getOverlayWindow() || !shouldShowIdleQuickLine()) return;
-  if (!hovered && overlayState.idleMenuOpen) return;
-  if (hovered === overlayState.idleHovered) {
+  if (!hovered && pointerState.idleMenuOpen) return;
+  if (hovered === pointerState.idleHovered) {
     syncOverlayMouseEvents("idle");
     return;
   }
-  overlayState.idleHovered = hovered;
+  pointerState.idleHovered = hovered;
   refreshOverlayState();
 }
 
@@ -63,8 +59,8 @@ export function setOverlayIdleContextMenuHandler(
 }
 
 export function setOverlayIdleContextMenuOpen(open: boolean): void {
-  overlayState.idleMenuOpen = open;
-  overlayState.hoverCollapsePausedUntilMs = open ? 0 : Date.now() + MENU_CLOSED_HOVER_PAUSE_MS;
+  pointerState.idleMenuOpen = open;
+  pointerState.hoverCollapsePausedUntilMs = open ? 0 : Date.now() + MENU_CLOSED_HOVER_PAUSE_MS;
   if (open) syncOverlayMouseEvents("idle");
   else updateOverlayIdleHoverFromPointer();
 }
@@ -72,7 +68,7 @@ export function setOverlayIdleContextMenuOpen(open: boolean): void {
 /** A right click on the open mini bar gets the application's menu instead of the page's. */
 export function attachOverlayIdleContextMenu(window: BrowserWindow): void {
   window.webContents.on("context-menu", (event, params) => {
-    const isEligible = isIdleLineOnScreen() && overlayState.idleHovered && !overlayState.dragging;
+    const isEligible = isIdleLineOnScreen() && pointerState.idleHovered && !placementState.dragging;
     if (!contextMenuHandler || !isEligible) return;
     event.preventDefault();
     setOverlayIdleContextMenuOpen(true);

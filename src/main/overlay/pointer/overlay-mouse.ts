@@ -1,18 +1,19 @@
 import { screen } from "electron";
 import type { OverlayPhase } from "../../../shared/overlay/overlay-session.ts";
-import { getOverlayWindow, isOverlayHeld, overlayState } from "../overlay-state.ts";
+import { setClickThrough } from "../card-window.ts";
+import { getOverlayWindow, overlayState } from "../overlay-state.ts";
 import { isPointInsideRect } from "../overlay-window-policy.ts";
 import { getOverlayWindowSnapshot, logOverlayDiagnostic } from "../window-diagnostics.ts";
-import { setClickThrough } from "./click-through.ts";
+import { isOverlayHeld, pointerState } from "./pointer-state.ts";
 
 /** Nothing is there to click, wherever the pointer goes. */
 export const isUntouchable = (phase: OverlayPhase): boolean =>
-  phase === "hidden" || (phase === "idle" && !overlayState.idleHovered && !isOverlayHeld());
+  phase === "hidden" || (phase === "idle" && !pointerState.idleHovered && !isOverlayHeld());
 
 function shouldLetClicksThrough(phase: OverlayPhase): boolean {
   if (isUntouchable(phase)) return true;
   if (isOverlayHeld()) return false;
-  const { interactionRegion: region } = overlayState;
+  const { interactionRegion: region } = pointerState;
   const window = getOverlayWindow();
   if (!window?.isVisible()) return false;
   // A toast fills its window; the region of the pill that stood there before says nothing of it.

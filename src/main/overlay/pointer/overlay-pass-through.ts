@@ -1,10 +1,11 @@
 import type { OverlayInteractionRegion } from "../../../shared/overlay/overlay-payload.ts";
 import type { OverlayPhase } from "../../../shared/overlay/overlay-session.ts";
 import { overlayDrawn } from "../overlay-draw.ts";
-import { getOverlayWindow, overlayState } from "../overlay-state.ts";
+import { getOverlayWindow } from "../overlay-state.ts";
 import { normalizeOverlayInteractionRegion } from "../overlay-window-policy.ts";
 import { setOverlayToastHover } from "../toasts/overlay-toasts.ts";
 import { isPointerOnToast, isUntouchable, syncOverlayMouseEvents } from "./overlay-mouse.ts";
+import { pointerState } from "./pointer-state.ts";
 
 /** One frame: the pill must take the click that follows the pointer's arrival. */
 const OVERLAY_INTERACTION_REGION_INTERVAL_MS = 16;
@@ -33,7 +34,7 @@ export function reportOverlayInteractionRegion(region: OverlayInteractionRegion)
   const window = getOverlayWindow();
   const clipped = window && normalizeOverlayInteractionRegion(region, window.getBounds());
   if (!clipped) return false;
-  overlayState.interactionRegion = clipped;
+  pointerState.interactionRegion = clipped;
   syncOverlayMouseEvents(drawnPhase);
   startOverlayInteractionRegionTracker();
   return true;

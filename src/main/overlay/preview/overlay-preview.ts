@@ -13,6 +13,7 @@ import type { OverlayPhase } from "../../../shared/overlay/overlay-session.ts";
 import { OVERLAY_LIFECYCLE_TIMING } from "../../surfaces/overlay-lifecycle-timing.ts";
 import { getRendererSupervisor } from "../../surfaces/surface-recovery.ts";
 import { getLiveWindow, sendToSurface } from "../../surfaces/window-state.ts";
+import { placeCard, setClickThrough } from "../card-window.ts";
 import type { OverlayPaintResult } from "../overlay-presentation.ts";
 import {
   buildOverlayPayload,
@@ -27,7 +28,6 @@ import {
   OVERLAY_EDGE_PAD_X,
   OVERLAY_EDGE_PAD_Y,
 } from "../overlay-window-policy.ts";
-import { placeCard, setClickThrough } from "../pointer/click-through.ts";
 import { logOverlayDiagnostic } from "../window-diagnostics.ts";
 import {
   buildOverlayPreviewPayload,

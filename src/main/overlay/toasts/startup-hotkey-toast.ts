@@ -5,17 +5,21 @@ import type { OverlayToastResult } from "../../../shared/overlay/overlay-toast.t
 import { ISOLATED_WEB_PREFERENCES } from "../../surfaces/surface-window.ts";
 import { isLiveWindow } from "../../surfaces/window-state.ts";
 import {
+  FLOATING_CARD_OPTIONS,
+  placeCard,
+  setClickThrough,
+  showOnEveryWorkspace,
+} from "../card-window.ts";
+import {
   getOverlayGeometry,
   getOverlayWindow,
   isOverlayIndicatorActive,
   overlayState,
 } from "../overlay-state.ts";
-import { FLOATING_CARD_OPTIONS, showOnEveryWorkspace } from "../overlay-window.ts";
 import { keepOnOverlayLevel } from "../overlay-window-level.ts";
 import { getIndicatorOverlaySize } from "../overlay-window-policy.ts";
 import { getDisplayUnderCursor } from "../placement/overlay-display-lease.ts";
 import { findOverlayBounds, readSavedOverlayPosition } from "../placement/overlay-placement.ts";
-import { placeCard, setClickThrough } from "../pointer/click-through.ts";
 import { showOverlayToast } from "./overlay-toasts.ts";
 import { buildStartupHotkeyToastHtml } from "./startup-hotkey-toast-html.ts";
 

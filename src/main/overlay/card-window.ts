@@ -1,4 +1,30 @@
-import { type BrowserWindow, nativeTheme, type Rectangle } from "electron";
+import {
+  type BrowserWindow,
+  type BrowserWindowConstructorOptions,
+  nativeTheme,
+  type Rectangle,
+} from "electron";
+
+/** A card that floats above everything. Its page must run, and paint, also while it is hidden. */
+export const FLOATING_CARD_OPTIONS: BrowserWindowConstructorOptions = {
+  resizable: false,
+  movable: false,
+  frame: false,
+  transparent: true,
+  skipTaskbar: true,
+  hasShadow: false,
+  alwaysOnTop: true,
+  show: false,
+  ...(process.platform === "darwin" ? { type: "panel" } : {}),
+};
+
+export function showOnEveryWorkspace(window: BrowserWindow): void {
+  window.setVisibleOnAllWorkspaces(true, {
+    visibleOnFullScreen: true,
+    // macOS would take the application out of the Dock. Panels come over full screens without that.
+    skipTransformProcessType: true,
+  });
+}
 
 /** What a window manager changes about a window that was placed or shown, it has changed by then. */
 const SETTLED_AFTER_MS = 100;
@@ -51,7 +77,7 @@ export function setClickThrough(window: BrowserWindow, enabled: boolean): boolea
   return true;
 }
 
-/** The one way to place a card of the overlay. */
+/** The one way to place a card: it then lets clicks through as before. */
 export function placeCard(window: BrowserWindow, bounds: Rectangle): void {
   window.setBounds(bounds, false);
   remind(window);

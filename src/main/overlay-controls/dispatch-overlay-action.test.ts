@@ -3,7 +3,7 @@ import { configureHotkeyEventBridge } from "../hotkeys/hotkey-event-bridge.ts";
 import * as shell from "../surfaces/fake-shell.fixture.ts";
 import { reportPageReady } from "../surfaces/page-presence.ts";
 import { windowState } from "../surfaces/window-state.ts";
-import { dispatchOverlayAction } from "./overlay-actions.ts";
+import { dispatchOverlayAction } from "./dispatch-overlay-action.ts";
 
 vi.mock("electron", () => import("../surfaces/fake-shell.fixture.ts"));
 

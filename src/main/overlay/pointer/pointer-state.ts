@@ -1,0 +1,38 @@
+import type { OverlayInteractionRegion } from "../../../shared/overlay/overlay-payload.ts";
+import { placementState } from "../placement/placement-state.ts";
+
+/** What the pointer does to the overlay. */
+export const pointerState = {
+  idleHovered: false,
+  idleMenuOpen: false,
+  /** Until then a pointer that has left does not close the idle mini bar. */
+  hoverCollapsePausedUntilMs: 0,
+  /** Where the page has something to click. */
+  interactionRegion: null as Required<OverlayInteractionRegion> | null,
+};
+
+export function closeIdleMiniBar(): void {
+  pointerState.idleHovered = false;
+}
+
+export function pauseHoverCollapse(durationMs: number): void {
+  pointerState.hoverCollapsePausedUntilMs = Date.now() + durationMs;
+}
+
+/** The page draws itself anew, and will report it again. */
+export function forgetInteractionRegion(): void {
+  pointerState.interactionRegion = null;
+}
+
+/** The window is gone, with its menu. */
+export function forgetPointer(): void {
+  pointerState.idleHovered = false;
+  pointerState.idleMenuOpen = false;
+  forgetInteractionRegion();
+}
+
+/** The user drags or resizes the pill, or has its menu open. */
+export function isOverlayHeld(): boolean {
+  const { idleMenuOpen, interactionRegion } = pointerState;
+  return placementState.dragging || idleMenuOpen || interactionRegion?.capturing === true;
+}
