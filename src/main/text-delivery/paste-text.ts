@@ -28,9 +28,10 @@ export function pasteText(text: unknown, options: PasteTextOptions = {}): Promis
       options.polish === true
         ? await polishTextForDictationInsertion(input, traceDetails)
         : { text: input, decisions: [] };
-    const front = await readFrontProgram();
     const writeStartedAtMs = Date.now();
-    await writeClipboardText(polished.text, front);
+    const reading = readFrontProgram();
+    await writeClipboardText(polished.text, reading);
+    const front = await reading;
     appendTraceDetailTiming(traceDetails, "output_paste_main_clipboard_write", writeStartedAtMs);
 
     const reason = obstacle ?? (mayRun(polished.text, front) ? HAS_LINES : undefined);

@@ -17,10 +17,13 @@ export async function isOnClipboard(texts: readonly string[]): Promise<boolean> 
  * Windows lends the clipboard to one program at a time, and nobody says that a text didn't get there.
  * A paste would then bring what was copied before, and that may be a password.
  */
-export async function writeClipboardText(text: string, front?: FrontProgram): Promise<void> {
+export async function writeClipboardText(
+  text: string,
+  front?: FrontProgram | Promise<FrontProgram>,
+): Promise<void> {
   if (process.platform !== "win32") {
     await clipboard.writeText(text);
-    if (front?.wantsSelection) await clipboard.selection.writeText(text);
+    if ((await front)?.wantsSelection) await clipboard.selection.writeText(text);
     return;
   }
   const former = await readText();

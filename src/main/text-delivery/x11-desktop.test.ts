@@ -31,10 +31,10 @@ vi.mock("electron", () => ({
   },
 }));
 
-const hasDisplayServer = spawnSync("Xvfb", ["-help"]).error === undefined;
-if (!hasDisplayServer) console.warn("Skipped: these tests press real keys and need Xvfb.");
+const missing = ["Xvfb", "st"].filter((program) => spawnSync(program, ["-help"], LIMITED).error);
+if (missing.length > 0) console.warn(`Skipped, for want of ${missing.join(" and ")}: real keys.`);
 
-describe.skipIf(!hasDisplayServer)("on an X11 desktop", () => {
+describe.skipIf(missing.length > 0)("on an X11 desktop", () => {
   const folder = mkdtempSync(path.join(tmpdir(), "x11-desktop-"));
   const started: ChildProcess[] = [];
   const received = path.join(folder, "received.txt");
