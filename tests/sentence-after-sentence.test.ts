@@ -177,3 +177,27 @@ it("gives up the sentence that all wait for, and writes the one that is ready", 
   for (const _press of [1, 2]) await tovrin.shell.shortcut("Escape");
   await expectText([ready]);
 });
+
+it("tells where each sentence is that wasn't written, once nobody speaks any more", async () => {
+  const { cloud, desktop, tovrin } = run;
+  await useTransport(run, "batch");
+  await desktop.clearText();
+  await tovrin.inPage("main", WATCH_SESSIONS);
+  const [onClipboard = "", written = ""] = TEXTS;
+  cloud.script.refuseNext({ path: CLOUD_PATHS.audio, status: 503 });
+  cloud.script.answerNext({ transcript: onClipboard, content: onClipboard, delayMs: 500 });
+  cloud.script.answerNext({ transcript: written, content: written });
+  const seeToast = (words: string) =>
+    waitFor(`"${words}"`, async () => (await readToast()).includes(words));
+  await speakHolding(1);
+  await seeToast("Retry");
+  await speakHolding(2);
+  // For as long as it takes to believe that the key is stuck.
+  await desktop.keyDown("shift");
+  await seeToast("Transcription copied");
+  await desktop.keyUp("shift");
+  await speakHolding(3);
+  await expectText([written]);
+  await Promise.all([seeToast("Retry"), seeToast("Transcription copied")]);
+  expect((await tovrin.shell.clipboardText()).trim()).toBe(onClipboard);
+});
