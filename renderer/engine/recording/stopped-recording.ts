@@ -1,4 +1,5 @@
 import type { ExecutionSession } from "../../../src/shared/cloud/protocol.ts";
+import { getProcessingLimitMs } from "../../../src/shared/engine/processing-limit.ts";
 import type {
   StopIntent,
   TriggerContext,
@@ -22,9 +23,6 @@ import { state } from "../state/runtime-state.ts";
 import { getRecordingTask, getSpokenMs, type VoiceRecording } from "../state/voice-recording.ts";
 import { createEmptyPipelineResult, type ProcessingPipelineResult } from "./processing-pipeline.ts";
 
-const MIN_PROCESSING_TIMEOUT_MS = 45_000;
-const MAX_PROCESSING_TIMEOUT_MS = 180_000;
-const PROCESSING_TIMEOUT_SLACK_MS = 30_000;
 /** A long answer may take its time as long as it goes on arriving. */
 const MAX_SILENCE_MS = 30_000;
 
@@ -75,12 +73,6 @@ export interface StoppedRecording extends CloudAudioRequest {
   stopCuePlayed: boolean;
 }
 
-function getAdaptiveProcessingTimeoutMs(recordingDurationMs: number): number {
-  const durationMs = Number.isFinite(recordingDurationMs) ? Math.max(0, recordingDurationMs) : 0;
-  const timeoutMs = Math.round(4 * durationMs + PROCESSING_TIMEOUT_SLACK_MS);
-  return Math.min(MAX_PROCESSING_TIMEOUT_MS, Math.max(MIN_PROCESSING_TIMEOUT_MS, timeoutMs));
-}
-
 /** What asked for the result: the stop's trigger, else the one that last changed the recording. */
 export function getDeliveryTriggerContext(recording: VoiceRecording): TriggerContext | null {
   return recording.pendingStopTriggerContext ?? recording.activeRecordingTriggerContext;
@@ -128,7 +120,7 @@ export function createStoppedRecording(
     recording.stopIntent = "cancel";
     recording.controller.abort();
   };
-  let timer = setTimeout(giveUp, getAdaptiveProcessingTimeoutMs(audioDurationMs));
+  let timer = setTimeout(giveUp, getProcessingLimitMs(audioDurationMs));
   signal.addEventListener("abort", () => clearTimeout(timer));
 
   const stopped: StoppedRecording = {

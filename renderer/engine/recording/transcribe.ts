@@ -130,6 +130,8 @@ async function answerCopilotQuestion(
   // An answer that began to arrive over the live connection goes on in the session that it has.
   const { isAnsweredLive, recording } = stopped;
   stopped.streamDisplayToPanel = !isAnsweredLive && recording.panelAnswer === null;
+  // Its words go past this page, and the controller gives it up once none come any more.
+  if (stopped.streamDisplayToPanel) stopped.endTimeLimit();
   await runPipeline(stopped, "copilot", {
     ...details,
     panelSeed: stopped.streamDisplayToPanel
