@@ -73,6 +73,7 @@ it("writes what another try understood also when the history can't take it", asy
 /** As the service answers when the test gets round to it. */
 function scriptRetries(requestIds: readonly string[]) {
   const pasted: string[] = [];
+  const copied: string[] = [];
   const items = requestIds.map((requestId, index) => {
     return { id: index + 1, requestId, mode: "dictation", status: "error", audioSizeBytes: 10 };
   });
@@ -80,6 +81,7 @@ function scriptRetries(requestIds: readonly string[]) {
     listHistory: async () => ({ items }),
     getHistoryEntry: async (id: number) => ({ item: items[id - 1] }),
     updateHistoryEntry: async () => ({ success: true, updated: 1 }),
+    writeClipboard: async (text: string) => copied.push(text),
     pasteText: async (text: string) => {
       pasted.push(text);
       return { success: true, insertedText: text };
@@ -90,7 +92,12 @@ function scriptRetries(requestIds: readonly string[]) {
     await answers.get(item.requestId)?.promise;
     return { status: "success", historyPayload: { finalText: item.requestId } } as never;
   });
-  return { items, pasted, answer: (requestId: string) => answers.get(requestId)?.resolve() };
+  return {
+    copied,
+    items,
+    pasted,
+    answer: (requestId: string) => answers.get(requestId)?.resolve(),
+  };
 }
 
 const settle = () => new Promise((resolve) => setImmediate(resolve));
@@ -109,6 +116,15 @@ it("writes all that failed in the order spoken, after what is still on its way",
   releaseRecording(spoken);
   await retry;
   expect(pasted).toEqual(["first", "second"]);
+});
+
+it("copies all of them for whoever pastes by hand", async () => {
+  const { answer, copied } = scriptRetries(["first", "second"]);
+  setRuntimeField("config", { output: { paste: false } } as never);
+  for (const requestId of ["first", "second"]) answer(requestId);
+  await retryFromToast(["first", "second"]);
+  setRuntimeField("config", null);
+  expect(copied.at(-1)).toBe("first second");
 });
 
 it("waits for the sound of a long recording, which is put behind its words", async () => {

@@ -20,6 +20,7 @@ import {
   setLastTranscriptionRequestId,
   setLastTranscriptionText,
   showProgress,
+  writeTextToClipboard,
 } from "../state/dictation-panel.ts";
 import { beginRetry, releaseRecording } from "../state/runtime-state.ts";
 import { getQuickProcessingText } from "../state/task.ts";
@@ -109,7 +110,12 @@ async function saveRetryResult(
   }
 }
 
-async function writeResult(item: HistoryEntryDetail, result: HistoryRetryResult): Promise<void> {
+/** `copied`: the texts that this retry has put on the clipboard, for users who paste by hand. */
+async function writeResult(
+  item: HistoryEntryDetail,
+  result: HistoryRetryResult,
+  copied: string[],
+): Promise<void> {
   const { message } = describeHistoryRetryResult(await saveRetryResult(item, result));
   const config = getRuntimeField("config");
   const delivery = await deliverHistoryRetryOutput({ item, result, config });
@@ -135,6 +141,9 @@ async function writeResult(item: HistoryEntryDetail, result: HistoryRetryResult)
   const isOnClipboard = delivery.channel === "clipboard";
   setError(isOnClipboard ? `${message} ${PASTE_HINT}` : message);
   if (isOnClipboard) {
+    copied.push(finalText);
+    // Each has taken the place of those before it.
+    if (copied.length > 1) await writeTextToClipboard(copied.join(" "));
     showRuntimeToast({ title: "Transcription copied", message: PASTE_HINT, variant: "info" });
   }
 }
@@ -145,6 +154,7 @@ async function writeAgain(
   { signal, turn }: VoiceRecording,
 ): Promise<void> {
   let written = turn;
+  const copied: string[] = [];
   for (const item of await loadFailedEntries(requestIds, signal)) {
     signal.throwIfAborted();
     const attempt = processHistoryRetryRequest({ item, signal });
@@ -152,7 +162,7 @@ async function writeAgain(
       .then(async () => {
         const result = await attempt;
         signal.throwIfAborted();
-        await writeResult(item, result);
+        await writeResult(item, result, copied);
       })
       .catch((error) => {
         if (signal.aborted) return;
