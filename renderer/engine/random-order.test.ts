@@ -450,8 +450,10 @@ async function startEngine(seed: number) {
       act({ type: "stop" });
       await pass(LONGEST_REQUEST_MS / 5, 500);
     }
-    // Their texts are pasted one after the other.
-    for (const _text of getUnfinishedRecordings()) await pass(CONTROLLER_LIMIT_MS, 500);
+    // Their texts are pasted one after the other, each when a silent recogniser was given up.
+    const isAnyLeft = () => recordingLifecycle.isBusy || getUnfinishedRecordings().length > 0;
+    let waitMs = (getUnfinishedRecordings().length + 1) * LONGEST_REQUEST_MS;
+    for (; isAnyLeft() && waitMs > 0; waitMs -= 500) await pass(500, 500);
     const { phase } = recordingLifecycle;
     if (phase !== "idle") faults.push(`still ${phase} long after a stop`);
     if (getUnfinishedRecordings().length > 0) faults.push("a text is never finished");
