@@ -151,6 +151,17 @@ it("keeps the newest words in view, until somebody reads back", async () => {
   expect(Math.abs((await bottomOf("Sentence 45")) - readAt)).toBeLessThan(2);
 });
 
+it("keeps a long transcript within its column", async () => {
+  const long = Array.from({ length: 300 }, (_, index): [string, string] => [
+    index % 2 ? "You" : "Speaker A",
+    `Sentence ${index} is long enough to need a second line in a column of this width, as most are.`,
+  ]);
+  await hear(0, ...long);
+  await page.getByText("Sentence 299").waitFor();
+  const transcript = page.locator("#meeting-transcript");
+  expect(await transcript.evaluate((area) => area.scrollWidth - area.clientWidth)).toBe(0);
+});
+
 it("breaks the turn of somebody who speaks for long, and loses no word of it", async () => {
   const sentences = Array.from({ length: 100 }, (_, index) => `This is sentence ${index}.`);
   await hear(0, ...sentences.map((text): [string, string] => ["Speaker A", text]));

@@ -46,7 +46,7 @@ function isSameStretch(before: StretchProps, now: StretchProps): boolean {
 /** Words arrive several times a second: only the last stretch is drawn anew, and those out of sight never. */
 const Stretch = memo(
   ({ blocks, speakerNames }: StretchProps) => (
-    <div className="grid gap-3 [contain-intrinsic-size:auto_60rem] [content-visibility:auto]">
+    <div className="grid gap-3 [contain-intrinsic-height:auto_60rem] [content-visibility:auto]">
       {blocks.map(({ speaker, start, text, isGap }, index) => (
         <p
           // biome-ignore lint/suspicious/noArrayIndexKey: a block keeps its place, not its id
