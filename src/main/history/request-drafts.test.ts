@@ -177,7 +177,7 @@ describe("once no sound is to be saved", () => {
 
 describe("a sound that is too long to wait for", () => {
   const HOUR_MS = 3_600_000;
-  const speakLong = (requestId: string, durationMs = HOUR_MS / 10) => {
+  const speakLong = (requestId: string, durationMs = 10_000) => {
     show(requestId, "a long night");
     hear(requestId, 1000);
     // Without a word more, and without room on the disk.
