@@ -1,5 +1,5 @@
 import { setTimeout as pause } from "node:timers/promises";
-import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished } from "vitest";
 import { CLOUD_PATHS } from "../src/shared/cloud/protocol.ts";
 import type { HistoryListItem } from "../src/shared/history/history-records.ts";
 import { type DictationRun, signIn, startDictation, useTransport } from "./harness/dictation.ts";
@@ -144,7 +144,7 @@ it("renews the sign-in under an upload, here as WAV", async () => {
 it.each([
   { status: 409, code: "request_settled", toast: "Something went wrong" },
   { status: 429, code: "quota_exhausted", toast: "Account limit reached" },
-  { status: 503, code: "unavailable", toast: "Something went wrong" },
+  { status: 503, code: "unavailable", toast: "Tovrin's cloud has a problem" },
 ])("keeps what was said when the service answers $status", async ({ toast, ...refusal }) => {
   run.cloud.script.refuseNext({ path: CLOUD_PATHS.audio, ...refusal });
   await dictateOnce();
@@ -158,6 +158,20 @@ it("brings the words after all when the user asks for another try", async () => 
   await run.tovrin.inPage("overlay", `document.querySelector(".overlay-toast-button").click()`);
   expect((await run.waitForText()).text).toMatch(WORDS);
   await waitForEntry({ status: "success", hasAudio: true });
+});
+
+it("says that the cloud has a problem when it opens no session, whatever it says of it", async () => {
+  const { cloud, tovrin } = run;
+  await tovrin.inPage("main", "api.authSignOut()");
+  const message = "We are moving house.";
+  cloud.script.refuseNext({ path: CLOUD_PATHS.session, status: 503, message, times: 1000 });
+  onTestFinished(() => {
+    while (cloud.script.takeRefusal(CLOUD_PATHS.session));
+  });
+  await signIn(tovrin);
+  await dictateOnce();
+  await waitForToast("Tovrin's cloud has a problem");
+  await waitForEntry({ status: "error", hasAudio: true });
 });
 
 it("writes the words that came with a failure", async () => {

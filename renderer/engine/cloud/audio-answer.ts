@@ -54,6 +54,7 @@ function describeRefusal(answer: CloudAnswer, status: number, raw: string): Erro
   const message = trimmed(answer.message) || trimmed(answer.error);
   return Object.assign(
     new Error(message || `Cloudflare API error: ${status} ${raw || "Unknown error"}`),
+    { status },
     code && { code },
     retryAt && { retryAt },
     transcript && { transcript },

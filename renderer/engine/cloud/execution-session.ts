@@ -29,8 +29,10 @@ const REMOTE_FAILURE = /^Error invoking remote method '.*?': (?:Error: |([a-z][a
 
 function toServiceFailure(error: unknown): Error {
   const text = errorMessage(error);
-  const code = REMOTE_FAILURE.exec(text)?.[1] ?? "";
-  return Object.assign(new Error(text.replace(REMOTE_FAILURE, "")), { code });
+  const name = REMOTE_FAILURE.exec(text)?.[1] ?? "";
+  const [, status] = /^http_(\d+)$/.exec(name) ?? [];
+  const facts = status ? { code: "", status: Number(status) } : { code: name };
+  return Object.assign(new Error(text.replace(REMOTE_FAILURE, "")), facts);
 }
 
 /** Whether the service said no, and would again. A request that only went astray has no code. */

@@ -85,13 +85,15 @@ function readTransport(value?: string): Pick<ExecutionSessionBody, "forceTranspo
   return value === "batch" || value === "realtime" ? { forceTransport: value } : {};
 }
 
-/** All that a page gets of a failure is its name and its text: a refusal's reason goes as the name. */
+/**
+ * All that a page gets of a failure is its name and its text: what the service says of it goes as the
+ * name. One that is out of order has refused nothing, whatever code it sends.
+ */
 function toFailure(status: number, answer: unknown): Error {
   const failure = new Error(failureText(status, answer));
   const { code } = (answer ?? {}) as CloudErrorBody;
-  // A service that is out of order has refused nothing.
-  if (status < 500 && code) failure.name = code;
-  return failure;
+  const name = status >= 500 ? `http_${status}` : code;
+  return Object.assign(failure, { status }, name && { name });
 }
 
 function failureText(status: number, answer: unknown): string {

@@ -120,7 +120,7 @@ test("a session request survives a token that ended early, and is refused with t
     "quota_exhausted: No words left.",
   );
   cloud.script.refuseNext({ ...refusal, status: 502 });
-  await expect(openSession("realtime").catch(String)).resolves.toBe("Error: No words left.");
+  await expect(openSession("realtime").catch(String)).resolves.toBe("http_502: No words left.");
 });
 
 describe("a streamed recording", () => {

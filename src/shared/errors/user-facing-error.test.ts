@@ -64,6 +64,8 @@ describe("getUserFacingError", () => {
       "preferences fetch failed (502): <html>Sign in to the network</html>",
     ],
     ["SERVICE_UNAVAILABLE", "Dictation failed", "Cloudflare API error: 500 Unknown error"],
+    ["SERVICE_UNAVAILABLE", "Dictation failed", { message: "We are moving.", status: 503 }],
+    ["ACTION_FAILED", "Dictation failed", { message: "We are moving.", status: 409 }],
     ["SIGN_IN_ENDED", "account", "Sign-in was cancelled."],
     ["SIGN_IN_ENDED", "account", "Authentication timed out."],
     [

@@ -1,4 +1,9 @@
-import { getErrorMessage, readText, sanitizeDiagnosticText } from "./diagnostic-text.ts";
+import {
+  getErrorMessage,
+  readNumber,
+  readText,
+  sanitizeDiagnosticText,
+} from "./diagnostic-text.ts";
 
 interface RecoveryAction {
   readonly kind:
@@ -364,6 +369,8 @@ function selectDefinition(error: unknown, operation: string): UserFacingErrorDef
   const text = `${operation} ${getErrorMessage(error)} ${explicitCode}`.toLowerCase();
   const key =
     DEFINITION_BY_EXPLICIT_CODE.get(explicitCode) ??
+    // Whatever text the service had for it.
+    (readNumber(error, "status") >= 500 ? "unavailable" : undefined) ??
     DEFINITION_RULES.find(([, pattern]) => pattern.test(text))?.[0] ??
     "generic";
   return DEFINITIONS[key];
