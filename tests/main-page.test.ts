@@ -56,7 +56,7 @@ it("shows the moving placeholder until its code is there, and reports each stage
   await page.close();
 });
 
-it("tells why a sign-in failed, and ignores an older attempt once a newer one runs", async () => {
+it("tells why a sign-in failed or has ended, and ignores an older attempt once a newer one runs", async () => {
   const page = await stage.open({ answers: { ...ANSWERS, getAuthState: signedOutAuthState() } });
   const signIn = page.getByRole("button", { name: "Sign in" });
   const answer = (attempt: number, result: object) =>
@@ -73,6 +73,10 @@ it("tells why a sign-in failed, and ignores an older attempt once a newer one ru
   await page.getByRole("status").filter({ hasText: "Signing in..." }).waitFor();
   await answer(2, { success: true, authState: SIGNED_IN, config: DEFAULT_CONFIG });
   await page.getByText("Ready, Ada").waitFor();
+
+  const lostSignIn = { ...signedOutAuthState(), lastRefreshError: "Not signed in." };
+  await page.evaluate((state) => script.send("onAuthStateChanged", state), lostSignIn);
+  await page.getByRole("status").filter({ hasText: "Your sign-in has ended." }).waitFor();
   await page.close();
 });
 

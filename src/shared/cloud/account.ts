@@ -82,4 +82,4 @@ export function signedOutAuthState(): PublicAuthState {
 
 /** The service has ended the sign-in: nobody signed out. */
 export const hasLostSignIn = ({ isAuthenticated, lastRefreshError }: PublicAuthState): boolean =>
-  !isAuthenticated && lastRefreshError !== null;
+  !isAuthenticated && Boolean(lastRefreshError);
