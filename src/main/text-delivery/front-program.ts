@@ -29,7 +29,10 @@ const PASTE_WAYS: readonly [programs: RegExp, way: FrontProgram][] = [
   // Its menu's own keys do nothing until it has asked what is on a new clipboard.
   [/^gnome-terminal/i, { ...TERMINAL, keys: ["Ctrl", "Shift", "Insert"] }],
   [/term(inal|inator|inology|ite)?$|^st(-|$)|konsole|yakuake|\bconsole$|ptyxis/i, TERMINAL],
-  [/kitty|alacritty|ghostty|tilix|tilda|guake|sakura|blackbox|contour|^foot/i, TERMINAL],
+  [
+    /kitty|alacritty|ghostty|tilix|tilda|guake|sakura|blackbox|contour|kgx|hyper|tabby|\bwarp$/i,
+    TERMINAL,
+  ],
   [/^(libreoffice|soffice)/i, { ...CTRL_V, isSlow: true }],
 ];
 
