@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { createNativeHotkeyRegistrar } from "../../src/main/hotkeys/native-hotkey-registrar.ts";
 import { ScriptedKeyListener } from "../../src/main/hotkeys/scripted-key-listener.fixture.ts";
 import { signedOutAuthState } from "../../src/shared/cloud/account.ts";
+import type { RuntimeToastRequest } from "../../src/shared/engine/voice-types.ts";
 import type { HistoryEntryPayload } from "../../src/shared/history/history-entry-payload.ts";
 import { getIpcDescriptor } from "../../src/shared/ipc/contract.ts";
 import type { HotkeyTriggerPayload } from "../../src/shared/native/hotkey-trigger.ts";
@@ -133,6 +134,8 @@ async function startEngine(seed: number) {
   let shownPhase = "";
   let handledTrigger = 0;
   const canceled = new Set<string>();
+  /** What a notice with Retry tells of. */
+  let unwritten: string[] = [];
 
   function noteSpoken(): void {
     // One may have begun and been let go of since the last look.
@@ -142,11 +145,13 @@ async function startEngine(seed: number) {
   }
   function paste(text: string) {
     const requestId = text.split(" ")[1] ?? "";
+    const isRetried = requestId.startsWith("retry-");
+    if (isRetried && getUnfinishedRecordings().length === 0) faults.push("nobody retries this");
     if (canceled.has(requestId)) faults.push(`${requestId} was pasted after its cancel`);
     if (requestId && pasted.includes(requestId)) faults.push(`${requestId} was pasted twice`);
     noteSpoken();
     const later = spoken.slice(spoken.indexOf(requestId) + 1);
-    if (requestId && pasted.some((known) => later.includes(known))) {
+    if (requestId && !isRetried && pasted.some((known) => later.includes(known))) {
       faults.push(`${requestId} was pasted after what was said later`);
     }
     pasted.push(requestId);
@@ -173,6 +178,15 @@ async function startEngine(seed: number) {
     saved.push(entry);
     return { success: true, id: saved.length };
   }
+  const listFailed = () =>
+    saved.flatMap(({ audio, mode, requestId, status }, index) => {
+      const audioSizeBytes = audio?.bytes.length ?? 0;
+      return status === "error" ? { id: index + 1, requestId, mode, status, audioSizeBytes } : [];
+    });
+  const readEntry = (id: number) => {
+    const { audio = null, ...entry } = saved[id - 1] ?? {};
+    return { ...entry, id, audioBytes: audio?.bytes ?? null, audioMimeType: audio?.mimeType };
+  };
   const mostly = () => answer(() => ({ success: !fails(15), queuedAudioMs: random(3000) }));
 
   const requests: Record<string, (...args: never[]) => unknown> = {
@@ -190,6 +204,12 @@ async function startEngine(seed: number) {
     "paste-text": paste,
     "type-text": paste,
     "history-save-entry": save,
+    "history-list": () => answerSoon(() => ({ items: listFailed().toReversed() })),
+    "history-get": (id: number) => answerSoon(() => ({ item: readEntry(id) })),
+    "history-update": () => answerSoon(() => ({ success: !fails(15), updated: 1 })),
+    "show-desktop-notification": ({ action }: RuntimeToastRequest) => {
+      if (action?.kind === "retry") unwritten.push(action.requestId ?? "");
+    },
     "execution-session-create": service.createSession,
     "ai-audio-run": service.upload,
     "get-local-transcription-model-status": () => answerSoon(() => ({ downloaded: !fails(30) })),
@@ -324,6 +344,12 @@ async function startEngine(seed: number) {
     if (action.type === "cancel") noteCancel();
     tell("overlay-action", { actionId: crypto.randomUUID(), ...action });
   }
+  function retry(): void {
+    const requestIds = [...new Set(unwritten)];
+    unwritten = [];
+    if (requestIds.length === 0) return;
+    act({ type: "toast_click", action: { kind: "retry", label: "Retry", requestIds } });
+  }
   function suspend(): void {
     noteCancel();
     for (const { requestId } of getWrittenRecordings()) canceled.add(requestId);
@@ -380,6 +406,7 @@ async function startEngine(seed: number) {
     "ask for a rewrite": [1, () => command("setOverlayImproveWritingEnabled", random(2) > 0)],
     stop: [1, () => act({ type: "stop" })],
     cancel: [2, () => act({ type: "cancel" })],
+    retry: [3, retry],
     "open chat": [1, () => act({ type: "open_chat" })],
     "toggle rewrite": [5, () => act({ type: "toggle_improve", source: "overlay-wand" })],
     "switch to copilot": [1, () => act({ type: "switch_mode", targetMode: "copilot" })],

@@ -39,7 +39,7 @@ import { recordingAudioDucking } from "./system-audio-ducking-controller.ts";
 import { showProcessing } from "./transcribe.ts";
 
 const LOCAL_TIMEOUT = "Transcription timed out. Please try again.";
-const CLOUD_TIMEOUT = "Transcription took too long and was canceled. Please try again.";
+export const CLOUD_TIMEOUT = "Transcription took too long and was canceled. Please try again.";
 
 /** What was recognised while the user spoke. */
 export interface LiveSpeech {
