@@ -296,6 +296,7 @@ async function startEngine(seed: number) {
   const {
     getAwaitedRecording,
     getUnfinishedRecordings,
+    isListening,
     getWrittenRecordings,
     recordingLifecycle,
     state,
@@ -320,9 +321,12 @@ async function startEngine(seed: number) {
       shownPhase === "starting" ||
       handledTrigger < lastSent.number ||
       Date.now() - lastSent.atMs < CONTROLLER_DELAY_MS;
-    if (!isHeld) isPressedToSpeak = !recordingLifecycle.isRecording && !isBeginning;
+    if (!isHeld) isPressedToSpeak = !isListening() && !isBeginning;
+    const { number } = lastSent;
     strike(isHeld ? "keyup" : "keydown", ...HOTKEY);
     isHeld = !isHeld;
+    if (isHeld && isPressedToSpeak && lastSent.number === number)
+      faults.push("a press isn't heard");
   }
   async function latch(key: string): Promise<void> {
     // Sooner, it would be taken for a repeat.

@@ -66,7 +66,7 @@ describe("engine hotkey handler", () => {
 
   beforeEach(() => {
     vi.resetAllMocks();
-    vi.useFakeTimers({ toFake: ["Date"] });
+    vi.useFakeTimers({ toFake: ["Date", "performance"] });
     vi.spyOn(console, "info").mockReturnValue();
     readRewriteFlag.mockResolvedValue(false);
     vi.stubGlobal("api", {
@@ -213,18 +213,6 @@ describe("engine hotkey handler", () => {
     readRewriteFlag.mockResolvedValue(true);
     await send(press, press.latched ? "toggle-copilot" : "toggle-transcription");
     expect(toggleRecording).toHaveBeenCalledExactlyOnceWith(null, expect.anything());
-  });
-
-  it("ends a hands-free question with a plain press, when the key listener has lost its latch", async () => {
-    await send(latchCopilot, "toggle-copilot");
-    setRuntimeField("currentMode", "copilot");
-    state.recording.overlayRecordingLatched = true;
-    vi.advanceTimersByTime(2000);
-    await send(holdDown);
-    expect(toggleRecording).toHaveBeenLastCalledWith(null, expect.anything());
-    await send(holdUp(100));
-    expect(toggleRecording).toHaveBeenCalledTimes(2);
-    expect(cancelQuickRecording).not.toHaveBeenCalled();
   });
 
   it("a start that fails while capture runs still ends with the release of its key", async () => {

@@ -14,7 +14,7 @@ import {
 } from "../pill/overlay-publication.ts";
 import { getCopilotAvailability } from "../state/copilot-availability.ts";
 import { readControllerImproveWriting } from "../state/improve-writing.ts";
-import { isListening, recordingLifecycle, state } from "../state/runtime-state.ts";
+import { isListening, recordingLifecycle } from "../state/runtime-state.ts";
 import { isLatchTriggerContext } from "../state/trigger.ts";
 import { decideHotkeyAction, type HotkeyActionDecision } from "./hotkey-behavior.ts";
 import { cancelQuickRecording, latchActiveRecording, toggleRecording } from "./runtime-actions.ts";
@@ -122,10 +122,7 @@ async function stopOrSwitch(
   trigger: EngineHotkeyTrigger,
   practice: OnboardingPractice,
 ): Promise<void> {
-  const isSameKind = eventTask !== "copilot" && isDictationTask(getCurrentTask());
-  // The key listener forgets its latch when it starts anew, and after a wake. Its next press then
-  // looks like that of a dictation, and would turn a hands-free question into one.
-  if (isSameKind || state.recording.overlayRecordingLatched) {
+  if (eventTask !== "copilot" && isDictationTask(getCurrentTask())) {
     await toggleRecording(null, trigger);
     return;
   }
@@ -147,10 +144,10 @@ export function createEngineHotkeyHandler() {
   let lastEvent = { key: "", atMs: Number.NEGATIVE_INFINITY };
 
   function isDuplicate(eventName: HotkeyEventName, trigger: EngineHotkeyTrigger): boolean {
-    const now = Date.now();
+    const nowMs = performance.now();
     const key = [eventName, trigger.phase, trigger.gesture].join("|");
-    const isRepeat = key === lastEvent.key && now - lastEvent.atMs < DUPLICATE_WINDOW_MS;
-    lastEvent = { key, atMs: now };
+    const isRepeat = key === lastEvent.key && nowMs - lastEvent.atMs < DUPLICATE_WINDOW_MS;
+    lastEvent = { key, atMs: nowMs };
     return isRepeat;
   }
 

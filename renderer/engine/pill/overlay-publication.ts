@@ -69,8 +69,8 @@ function getIndicatorOptions(recording = state.recording): IndicatorOptions & In
   };
 }
 
-/** The whole pill, told by the state alone. Null leaves it as it is. */
-function describePill(): IndicatorState | null {
+/** The whole pill, told by the state alone. */
+function describePill(): IndicatorState {
   const { phase, stopIntent } = recordingLifecycle;
   const awaited = getAwaitedRecording();
   if (phase === "idle") {
@@ -79,8 +79,10 @@ function describePill(): IndicatorState | null {
     return { phase, mode: "none", text: state.dictationStatusText, overlay: {} };
   }
   if (phase === "preparing") return buildVoiceStartingIndicatorPayload(getIndicatorOptions());
-  // It is gone in a moment.
-  if (phase === "recording" && stopIntent === "cancel") return null;
+  if (phase === "recording" && stopIntent === "cancel") {
+    const pill = buildVoiceRecordingIndicatorPayload(getIndicatorOptions());
+    return { ...pill, overlay: { ...pill.overlay, isOver: true } };
+  }
   const isCapturing = state.dictationStatusState.startsWith("recording");
   if (phase === "finalizing" || !isCapturing) {
     const shown = phase === "finalizing" ? awaited : state.recording;
@@ -111,7 +113,6 @@ export function publishOverlayState(): void {
   queueMicrotask(() => {
     isPublishing = false;
     const pill = describePill();
-    if (!pill) return;
     logChange(pill);
     bridge().setIndicatorState?.({ ...pill, overlay: { ...pill.overlay, handledTrigger } });
   });

@@ -2,7 +2,7 @@ import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
 import type { SpokenRecording } from "./gestures.ts";
 
 function readRecording({ phase, mode, overlay }: IndicatorState): SpokenRecording | null {
-  if (phase !== "recording" || mode === "meeting") return null;
+  if (phase !== "recording" || mode === "meeting" || overlay?.isOver) return null;
   return {
     mode: mode === "copilot" ? "copilot" : "dictation",
     isLatched: overlay?.latched === true,

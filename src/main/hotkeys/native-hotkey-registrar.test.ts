@@ -210,6 +210,15 @@ it.each([
   },
 );
 
+it("takes a long press for one, though the clock is set back meanwhile", () => {
+  const { sent, press, listener } = startRegistrar();
+  press(PRESS);
+  vi.advanceTimersByTime(3000);
+  vi.setSystemTime(START_MS - 3_600_000);
+  for (const key of ["Ctrl", "Meta"]) listener.emit("keyup", { key });
+  expect(sent[1]?.payload).toMatchObject({ phase: "up", pressDurationMs: 3000 });
+});
+
 it("starts no second recording with a latch key that repeats", () => {
   const { registrar, sent, press } = startRegistrar();
   press(`${PRESS}100+Space`);

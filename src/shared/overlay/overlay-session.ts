@@ -60,6 +60,8 @@ export interface IndicatorOverlayDetails {
   /** Whose words the live transcript holds. */
   request?: IndicatorRequest | null;
   latched?: boolean;
+  /** Cancelled: the pill is gone in a moment, and the next press of the hotkey begins anew. */
+  isOver?: boolean;
   statusText?: string;
   statusTooltip?: string;
   meetingTimerText?: string;
@@ -118,6 +120,7 @@ const DETAIL_FIELDS: Record<keyof IndicatorOverlayDetails, FieldTest> = {
   isForPanel: isFlag,
   request: orNull(hasFields(REQUEST_FIELDS)),
   latched: isFlag,
+  isOver: isFlag,
   statusText: isText,
   statusTooltip: isText,
   meetingTimerText: isText,
