@@ -1,8 +1,10 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { desktopCapturer } from "../dev/shell/desktop-capturer.ts";
+import { globalShortcut } from "../dev/shell/global-shortcut.ts";
 import { startDesktop } from "./harness/desktop.ts";
 import { startSoundDesk } from "./harness/sound-desk.ts";
 import { type ShellRun, startShell, waitFor } from "./harness/start-shell.ts";
@@ -192,6 +194,30 @@ test("what the computer plays is heard apart from the room", async () => {
   } finally {
     await shell.stop();
     await desk.stop();
+  }
+});
+
+test("a global shortcut is heard with exactly its modifiers, and then by nobody else", async () => {
+  const desktop = await startDesktop();
+  vi.stubEnv("DISPLAY", desktop.env.DISPLAY);
+  const heard = vi.fn();
+  try {
+    globalShortcut.register("`", heard);
+    await waitFor("the shortcut", async () => {
+      await desktop.clearText();
+      await desktop.keyDown("grave");
+      await desktop.keyUp("grave");
+      await delay(100);
+      return heard.mock.calls.length > 0 && (await desktop.readText()).text === "";
+    });
+    heard.mockClear();
+    await desktop.keyDown("shift", "grave");
+    await desktop.keyUp("grave", "shift");
+    await waitFor("the key", async () => (await desktop.readText()).text === "~");
+    expect(heard).not.toHaveBeenCalled();
+  } finally {
+    vi.unstubAllEnvs();
+    await desktop.stop();
   }
 });
 

@@ -10,20 +10,24 @@ function handlePress(keysym: number, modifiers: number): void {
   }
 }
 
+let keyboard: ReturnType<typeof openKeyboard> | undefined;
+
 /** Without a display there are no keys to press. */
-const keyboard = process.env.DISPLAY
-  ? openKeyboard(process.env.DISPLAY, handlePress).catch((error) => {
-      console.warn(`Global shortcuts don't work here: ${error.message}`);
-      return null;
-    })
-  : Promise.resolve(null);
+function onKeyboard(change: typeof takeKey, accelerator: string): void {
+  if (!process.env.DISPLAY) return;
+  keyboard ??= openKeyboard(process.env.DISPLAY, handlePress);
+  keyboard.then(
+    (opened) => change(opened, accelerator),
+    (error) => console.warn(`Global shortcuts don't work here: ${error.message}`),
+  );
+}
 
 /** Takes real keys from other programs, each with exactly its modifiers, as a desktop does. */
 export const globalShortcut = {
   register(accelerator: string, callback: () => void) {
     if (callbacks.has(accelerator)) return false;
     callbacks.set(accelerator, callback);
-    void keyboard.then((opened) => opened && takeKey(opened, accelerator));
+    onKeyboard(takeKey, accelerator);
     return true;
   },
   registerAll(accelerators: string[], callback: () => void) {
@@ -31,8 +35,7 @@ export const globalShortcut = {
   },
   isRegistered: (accelerator: string) => callbacks.has(accelerator),
   unregister(accelerator: string) {
-    if (!callbacks.delete(accelerator)) return;
-    void keyboard.then((opened) => opened && returnKey(opened, accelerator));
+    if (callbacks.delete(accelerator)) onKeyboard(returnKey, accelerator);
   },
   unregisterAll() {
     for (const accelerator of [...callbacks.keys()]) globalShortcut.unregister(accelerator);

@@ -123,11 +123,13 @@ export function createNativeHotkeyRegistrar(
     const isNew = heldKeys.press(key);
     if (captureMode) return;
     presses?.keyDown(isNew ? key : "");
-    if (isNew && isHeldWithModifier()) borrowedKeys[key]?.();
+    if (isNew && heldKeys.isHotkeyHeld() && listBorrowedKeys().includes(key)) borrowedKeys[key]?.();
   }
 
-  /** A hotkey without modifiers, such as F9, leaves the shell's shortcuts alone. */
-  const isHeldWithModifier = () => heldKeys.isHotkeyHeld() && chords?.baseKeys.some(isModifierKey);
+  /** Under a hotkey without modifiers, such as F9, the shell's own shortcuts are heard. */
+  function listBorrowedKeys(): string[] {
+    return chords?.baseKeys.some(isModifierKey) ? Object.keys(borrowedKeys) : [];
+  }
 
   function borrowKeys(onPress: Readonly<Record<string, () => void>>): void {
     const isSame = Object.keys(onPress).join() === Object.keys(borrowedKeys).join();
@@ -193,7 +195,7 @@ export function createNativeHotkeyRegistrar(
   }
 
   function sendChords(): void {
-    const held = captureMode || !chords ? [] : listHotkeyChords(chords, Object.keys(borrowedKeys));
+    const held = captureMode || !chords ? [] : listHotkeyChords(chords, listBorrowedKeys());
     listener?.registerHotkeys(held);
   }
 

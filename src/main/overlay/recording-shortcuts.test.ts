@@ -66,7 +66,7 @@ it("takes a long Escape for one press", () => {
 
 it.each([
   ["Ctrl+Meta", 1],
-  // The shell hears its own shortcut: twice would be a double press.
+  // There the shell hears its own shortcut, and twice would be a double press.
   ["F9", 0],
 ])("hears Escape from the key listener while %s is held, and only meanwhile", (hotkey, times) => {
   const { app } = DEFAULT_CONFIG;
@@ -74,7 +74,7 @@ it.each([
   const getChords = () => JSON.stringify(keyListener.chords);
   const before = getChords();
   followRecordingForShortcuts(RECORDING);
-  expect(getChords()).toContain("Escape");
+  expect(getChords().includes("Escape")).toBe(times > 0);
   const keys = hotkey.split("+");
   for (const key of keys) keyListener.emit("keydown", { key });
   for (const event of ["keydown", "keyup", "keydown", "keyup"]) {
