@@ -174,3 +174,17 @@ test("a recogniser that can't keep up comes back to what is being said, and the 
   ]);
   await route.stop();
 });
+
+test("a recogniser that no longer answers is replaced, and nothing is lost", async () => {
+  const route = await startRoute();
+  recogniser.pace = 100;
+  await route.hear(500);
+  await settle(60_000);
+  recogniser.pace = Infinity;
+  await route.hear(300);
+  await route.hear(1);
+  expect(recogniser.sessions).toHaveLength(2);
+  expect(recogniser.latest()?.frames).toEqual(upTo(1, 801));
+  expect(getMeetingView().gaps).toEqual([]);
+  await route.stop();
+});

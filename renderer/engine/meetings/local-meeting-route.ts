@@ -22,6 +22,8 @@ const MAX_FRAMES_ON_THEIR_WAY = 100;
 /** Whoever ends a meeting waits for what is behind. */
 const MAX_FRAMES_BEHIND = 600;
 const FRAMES_AFTER_SKIP = 300;
+/** A slow recogniser takes a frame now and then. */
+const MAX_SILENCE_MS = 30_000;
 
 /** A refusal comes at once. A model takes seconds, and nobody waits for it with what they say. */
 const REFUSAL_WAIT_MS = 500;
@@ -35,6 +37,7 @@ interface Session {
   /** Frames that were sent to it, and that it has taken. */
   sequence: number;
   takenCount: number;
+  tookLastAtMs: number;
   /** From which of its frames on it hears which of the meeting's. */
   pieces: { from: number; frame: number }[];
   /** What earlier ones have written down. */
@@ -99,6 +102,7 @@ export async function startLocalMeetingRealtime(meeting: RunningMeeting): Promis
 
   function followProgress(takenCount: number): void {
     session.takenCount = takenCount;
+    session.tookLastAtMs = Date.now();
     const { from, frame } = pieceAt(session, takenCount - 1);
     heardUntil = Math.max(heardUntil, frame + takenCount - from);
     forgetUntil(heardUntil - MAX_HEARD_FRAMES);
@@ -135,6 +139,7 @@ export async function startLocalMeetingRealtime(meeting: RunningMeeting): Promis
       isOpen: false,
       sequence: 0,
       takenCount: 0,
+      tookLastAtMs: 0,
       pieces: [],
       before: [],
       heard: [],
@@ -157,6 +162,7 @@ export async function startLocalMeetingRealtime(meeting: RunningMeeting): Promis
       .map((utterance) => ({ ...utterance, isFinal: true }));
     nextToSend = firstKept;
     framesThatMayWait = Math.max(MAX_FRAMES_BEHIND, keptFrames.length);
+    next.tookLastAtMs = Date.now();
     next.isOpen = true;
     sendWaiting();
   }
@@ -187,11 +193,23 @@ export async function startLocalMeetingRealtime(meeting: RunningMeeting): Promis
     const answer = await bridge()
       .sendLocalRealtimeAsrAudio({ sessionId, sequence, audio })
       .catch((error) => ({ success: false as const, error: errorMessage(error) }));
-    // The refusals of all that was on its way are one failure.
-    if (answer.success || !to.isOpen) return;
-    to.isOpen = false;
-    report(answer.error);
+    if (!answer.success) replace(to, answer.error);
+  }
+
+  /** The refusals of all that was on its way are one failure. */
+  function replace(failed: Session, error: string): void {
+    if (!failed.isOpen) return;
+    failed.isOpen = false;
+    report(error);
     opening = openAgain();
+  }
+
+  function catchUp(): void {
+    const isBehind = countFrames() - nextToSend > framesThatMayWait;
+    if (!session.isOpen || !isBehind) return;
+    const isStuck = Date.now() - session.tookLastAtMs > MAX_SILENCE_MS;
+    if (isStuck) replace(session, "The recogniser no longer answers.");
+    else skipTo(countFrames() - FRAMES_AFTER_SKIP);
   }
 
   const stopFollowing = bridge().onLocalRealtimeAsrEvent(follow);
@@ -242,8 +260,7 @@ export async function startLocalMeetingRealtime(meeting: RunningMeeting): Promis
     sendFrame({ mixed }) {
       keptFrames.push(mixed);
       forgetUntil(countFrames() - MAX_KEPT_FRAMES);
-      const isBehind = countFrames() - nextToSend > framesThatMayWait;
-      if (session.isOpen && isBehind) skipTo(countFrames() - FRAMES_AFTER_SKIP);
+      catchUp();
       sendWaiting();
     },
     async stop() {

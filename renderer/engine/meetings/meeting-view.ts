@@ -106,9 +106,7 @@ export function readMeetingTranscript() {
   const identifySpeakers = identifiesSpeakers();
   return {
     utterances,
-    finalText: utterances.length
-      ? formatTranscriptAsText(utterances, speakerNames, { identifySpeakers, gaps })
-      : "",
+    finalText: formatTranscriptAsText(utterances, speakerNames, { identifySpeakers, gaps }),
     speakerNames,
     identifySpeakers,
     speakerCount: new Set(utterances.map(({ speaker }) => speaker).filter(Boolean)).size,

@@ -421,6 +421,14 @@ test.each([
   await vi.advanceTimersByTimeAsync(5000);
   await toggle();
   expect(controller.saved[0]?.finalText).toContain(lost.mark);
+
+  // Also where that is all there is to tell.
+  await toggle();
+  lost.device.mockRejectedValue(new Error("Requested device not found"));
+  unplug(lost.index);
+  await vi.advanceTimersByTimeAsync(6000);
+  await toggle();
+  expect(controller.saved[1]?.finalText).toBe(`[00:00] ${lost.mark}`);
 });
 
 test("the others are heard on when headphones are put in", async () => {
