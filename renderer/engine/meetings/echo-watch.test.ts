@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { speak } from "../../../dev/cloud/spoken.ts";
 import { createEchoWatch } from "./echo-watch.ts";
+import type { MeetingPcmFrame } from "./meeting-pcm-recorder.ts";
 import { StreamingMeetingAec } from "./streaming-meeting-aec.ts";
 
 const FRAME = 1600;
@@ -9,32 +10,42 @@ const THEIRS =
 const OURS =
   "well i think that we need more time for the printer because nobody has called the people in the other office yet ";
 
-function say(text: string, voice: "slt" | "rms", gain: number): Float32Array {
-  const samples = new Int16Array(speak(text.repeat(6), voice).pcm.slice().buffer);
+type Voice = "slt" | "rms";
+
+function say(text: string, voice: Voice, gain: number): Float32Array {
+  const samples = new Int16Array(speak(text.repeat(4), voice).pcm.slice().buffer);
   return Float32Array.from(samples, (sample) => (gain * sample) / 32768);
 }
 
-const others = say(THEIRS, "slt", 1);
-const user = say(OURS, "rms", 0.4);
+const toPcm = (samples: Float32Array) =>
+  new Uint8Array(Int16Array.from(samples, (sample) => 32767 * sample).buffer);
 
-/** `echoGain` is what the microphone hears of the computer, `delay` samples later. */
-function countWarnings(echoGain: number, delay: number): number {
+/** `echo` is how loud, and how many samples later, the microphone hears the computer. */
+function countWarnings(voices: [others: Voice, user: Voice], userGain: number, echo: number[]) {
+  const [gain = 0, delay = 0] = echo;
+  const others = say(THEIRS, voices[0], 1);
+  const user = say(OURS, voices[1], userGain);
+  const mic = others.map((_, i) => (user[i] ?? 0) + gain * (others[i - delay] ?? 0));
   const canceller = new StreamingMeetingAec();
   const hearsEcho = createEchoWatch();
-  const mic = others.map((_, i) => (user[i] ?? 0) + echoGain * (others[i - delay] ?? 0));
   let warnings = 0;
   for (let start = 0; start < others.length; start += FRAME) {
-    const [ours, theirs] = [mic, others].map((side) => side.subarray(start, start + FRAME));
-    const { diagnostics } = canceller.processFrame(ours ?? null, theirs ?? null);
-    if (hearsEcho(diagnostics.fallbackFrames)) warnings += 1;
+    const theirs = others.subarray(start, start + FRAME);
+    const heard = canceller.processFrame(mic.subarray(start, start + FRAME), theirs);
+    const { cleanedMic, diagnostics } = heard;
+    const frame = { cleanedMic: toPcm(cleanedMic), system: toPcm(theirs), diagnostics };
+    if (hearsEcho(frame as MeetingPcmFrame)) warnings += 1;
   }
   return warnings;
 }
 
-test.each([
-  { ears: "headphones, with both sides speaking at once", gain: 0, delay: 0, warnings: 0 },
-  { ears: "an echo that is taken out", gain: 0.3, delay: 480, warnings: 0 },
-  { ears: "an echo too faint to be found", gain: 0.05, delay: 480, warnings: 1 },
-])("$ears: $warnings warnings", ({ gain, delay, warnings }) => {
-  expect(countWarnings(gain, delay)).toBe(warnings);
+test.each<[string, [Voice, Voice], number, number[], number]>([
+  ["headphones", ["slt", "rms"], 0, [], 0],
+  ["headphones, and both speak at once", ["slt", "rms"], 0.4, [], 0],
+  ["headphones, and both have the same voice", ["slt", "slt"], 0.4, [], 0],
+  ["an echo that is taken out", ["slt", "rms"], 0, [0.3, 480], 0],
+  ["a late echo of a high voice", ["slt", "rms"], 0, [0.3, 5600], 1],
+  ["a late echo of a low voice, and the user speaks too", ["rms", "slt"], 0.1, [0.3, 5600], 1],
+])("%s", (_what, voices, userGain, echo, warnings) => {
+  expect(countWarnings(voices, userGain, echo)).toBe(warnings);
 });

@@ -70,7 +70,7 @@ function createRunningMeeting(): RunningMeeting {
 function handleMeetingPcmFrame(meeting: RunningMeeting, frame: MeetingPcmFrame): void {
   const { diagnostics, debugMicChunks, route } = meeting;
   diagnostics.audio = frame.diagnostics;
-  if (meeting.hearsEcho(frame.diagnostics.fallbackFrames)) {
+  if (meeting.hearsEcho(frame)) {
     showRuntimeToast({
       title: "Echo cancellation limited",
       message: "Tovrin is reducing likely speaker echo while preserving clear microphone speech.",
