@@ -197,7 +197,7 @@ function bootstrap(): void {
   logStartup("ipc-ready");
   authManager.loadPersistedSession();
 
-  followSessionEnd(() => context.hasUnsavedWords?.() === true);
+  followSessionEnd(() => engineHost.isBusy() || context.hasUnsavedWords?.() === true);
   createWindows(getConfig());
   tellOfWaylandSession();
   app.on("activate", () => {
