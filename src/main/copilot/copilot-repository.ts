@@ -61,8 +61,12 @@ export class CopilotRepository {
   }
 
   load(): CopilotRepositorySnapshot {
-    // Left by a crash in the middle of saving: it would keep chats that were closed since.
-    rmSync(this.#temporaryFile, { force: true });
+    try {
+      // Left by a crash in the middle of saving: it would keep chats that were closed since.
+      rmSync(this.#temporaryFile, { force: true });
+    } catch {
+      // Somebody else reads it just now. The next save takes it away.
+    }
     try {
       const stored: unknown = JSON.parse(readFileSync(this.#file, "utf8"));
       this.#isFileUnreadable = !holdsTabs(stored);
