@@ -196,10 +196,15 @@ it("loads and opens nothing that stands in an answer, and goes on", async () => 
   expect([loaded, await tovrin.shell.openedAddresses()]).toEqual([[], opened]);
 });
 
-it("draws on while a long answer streams in, and keeps its start in sight", async () => {
-  const paragraph = "Some *words* of a `long` answer, and a [link](https://example.com/#a).\n\n";
-  keepOutOfLogs(paragraph);
-  const content = paragraph.repeat(220);
+const LINE = "Some *words* of a `long` answer, and a [link](https://example.com/#a).\n";
+
+it.each([
+  ["answer", `${LINE}\n`, 0.15],
+  // It is read anew as a whole whenever it grows.
+  ["list", `- ${LINE}`, 0.4],
+])("draws on while a long %s streams in, and keeps its start in sight", async (_, part, limit) => {
+  keepOutOfLogs(LINE);
+  const content = part.repeat(220);
   cloud.script.answerNext({
     content,
     delivery: "display",
@@ -209,6 +214,9 @@ it("draws on while a long answer streams in, and keeps its start in sight", asyn
   await openQuestion();
   await inPanel(`(() => {
     globalThis.pauses = [];
+    globalThis.longTasks = [];
+    if (globalThis.isWatched) return;
+    globalThis.isWatched = true;
     let last = performance.now();
     const look = (now) => {
       pauses.push(now - last);
@@ -216,7 +224,6 @@ it("draws on while a long answer streams in, and keeps its start in sight", asyn
       requestAnimationFrame(look);
     };
     requestAnimationFrame(look);
-    globalThis.longTasks = [];
     new PerformanceObserver((list) => longTasks.push(...list.getEntries()))
       .observe({ type: "longtask" });
   })()`);
@@ -241,5 +248,5 @@ it("draws on while a long answer streams in, and keeps its start in sight", asyn
   // A machine that does much else may draw a frame late; the page itself must not hold them up.
   const sum = (times: number[]) => times.reduce((total, time) => total + time, 0);
   const busyShare = sum(longTasks) / sum(pauses);
-  expect(busyShare, `tasks of ${longTasks.map(Math.round)} ms`).toBeLessThan(0.15);
+  expect(busyShare, `tasks of ${longTasks.map(Math.round)} ms`).toBeLessThan(limit);
 });

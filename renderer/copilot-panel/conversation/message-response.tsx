@@ -5,6 +5,7 @@ import remarkGfm from "remark-gfm";
 import { FailureNet } from "../../ui/failure-net.tsx";
 import { isNestedTooDeep, splitIntoBlocks } from "./answer-blocks.ts";
 import { PlainText } from "./plain-text.tsx";
+import { usePacedText } from "./use-paced-text.ts";
 
 /** A footnote would be drawn below its reference only, and that is another block: it stays a text. */
 const keepFootnotes = () => (answer: Root) => {
@@ -80,7 +81,7 @@ const Block = memo(function Block({ markdown }: { markdown: string }) {
 });
 
 function FormattedText({ text }: { text: string }) {
-  const blocks = splitIntoBlocks(text);
+  const blocks = splitIntoBlocks(usePacedText(text));
   return (
     <div className="grid gap-3 break-words leading-relaxed [&_:not(pre)>code]:rounded [&_:not(pre)>code]:bg-card [&_:not(pre)>code]:px-1 [&_:not(pre)>code]:py-0.5 [&_blockquote]:border-l-2 [&_blockquote]:pl-3 [&_blockquote]:text-muted-foreground [&_.contains-task-list]:list-none [&_.contains-task-list]:pl-1 [&_li+li]:mt-1 [&_ol]:list-decimal [&_ol]:pl-6 [&_ul]:list-disc [&_ul]:pl-6 [&>*]:min-w-0">
       {blocks.map((markdown, index) => (
