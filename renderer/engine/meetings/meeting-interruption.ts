@@ -58,21 +58,22 @@ export async function abortMeetingAfterSuspend(): Promise<boolean> {
 /** The next person at this computer must neither be heard nor read what the last one's meeting said. */
 export async function endMeetingAtSignOut(): Promise<void> {
   const meeting = getRunningMeeting();
-  if (isMeetingActive()) {
-    const isSaved = await stopMeeting();
-    // Its draft is looked for at the next sign-in.
-    if (!isSaved) meetingSession.reset();
+  const { phase } = meetingSession.getSnapshot();
+  // One that is only starting gives up by itself.
+  if (meeting && phase === "starting") releaseMeetingDevices(meeting);
+  const isSaved = await stopMeeting();
+  if (phase === "recording") {
     showRuntimeToast({
       title: "Meeting ended",
       message: "You signed out. What was said is in the history after the next sign-in.",
       variant: "info",
       durationMs: 10_000,
     });
-  } else if (meeting) {
-    // One that is only starting gives up by itself.
-    releaseMeetingDevices(meeting);
   }
-  if (!isMeetingBusy()) clearMeetingView();
+  if (isMeetingBusy()) return;
+  // The draft of one that wasn't saved is looked for at the next sign-in.
+  if (!isSaved) meetingSession.reset();
+  clearMeetingView();
 }
 
 /** Whoever thinks that the meeting is still being written down would miss the rest of it. */

@@ -128,10 +128,7 @@ export async function saveInterruptedMeeting(): Promise<boolean> {
   }
 }
 
-/** Answers whether the meeting is saved. Its failures are told to the user; it never rejects. */
-export async function stopMeeting({ mayGuessNames = true } = {}): Promise<boolean> {
-  const meeting = getRunningMeeting();
-  if (!meeting || !isMeetingActive()) return false;
+async function endMeeting(meeting: RunningMeeting, mayGuessNames: boolean): Promise<boolean> {
   let isSaved = false;
   meetingSession.finalizing();
   meeting.stopClock();
@@ -154,6 +151,22 @@ export async function stopMeeting({ mayGuessNames = true } = {}): Promise<boolea
   }
   meetingPill.hide();
   return isSaved;
+}
+
+let ending: Promise<boolean> | null = null;
+
+/**
+ * Answers whether the meeting is saved, also to whoever asks while it is being saved: people end a
+ * meeting, and quit. Its failures are told to the user; it never rejects.
+ */
+export async function stopMeeting({ mayGuessNames = true } = {}): Promise<boolean> {
+  const meeting = getRunningMeeting();
+  if (meeting && isMeetingActive()) {
+    ending = endMeeting(meeting, mayGuessNames).finally(() => {
+      ending = null;
+    });
+  }
+  return (await ending) ?? false;
 }
 
 /** For the end of the plan's minutes. Its people talk on, and look at each other. */

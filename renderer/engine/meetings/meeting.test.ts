@@ -29,6 +29,7 @@ import {
   showInterruptedMeeting,
 } from "./meeting-interruption.ts";
 import type { MeetingPcmFrame, MeetingPcmRecorderOptions } from "./meeting-pcm-recorder.ts";
+import { stopMeeting } from "./meeting-stop.ts";
 import {
   clearMeetingView,
   getMeetingStatus,
@@ -583,6 +584,24 @@ test("a sign-out saves all that was said, and leaves nothing for the next person
   expect(controller.saved).toMatchObject([{ utterances: [{ text: "Before the sign-out" }] }]);
   expect(shownTexts()).toEqual([]);
   expect(getMeetingStatus()).toMatchObject({ statusText: "Ready", copyVisible: false });
+});
+
+test("whoever quits right after a meeting waits until it is saved", async () => {
+  await toggle();
+  controller.hear([say("You", "To the end")]);
+  const saving = Promise.withResolvers<never>();
+  controller.api.finalizeMeetingDraft.mockReturnValueOnce(saving.promise);
+  await toggle();
+  let isSaved: boolean | null = null;
+  void stopMeeting().then((answer) => {
+    isSaved = answer;
+  });
+  await settle();
+  expect(isSaved).toBeNull();
+  saving.resolve({ success: true, meeting: {} } as never);
+  await settle();
+  expect(isSaved).toBe(true);
+  expect(await stopMeeting()).toBe(false);
 });
 
 test("a sleep before the first word leaves nothing behind, and is told", async () => {
