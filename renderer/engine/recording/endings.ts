@@ -22,6 +22,7 @@ import {
   isUnderWay,
   recordingLifecycle,
   releaseRecording,
+  state,
 } from "../state/runtime-state.ts";
 import { getQuickProcessingText } from "../state/task.ts";
 import {
@@ -58,6 +59,13 @@ export function wasSlip(recording: VoiceRecording): boolean {
   const { liveTranscriptPreview, speechMonitor } = recording;
   const isShort = getSpokenMs(recording) < LONGEST_SLIP_MS;
   return isShort && liveTranscriptPreview === "" && speechMonitor?.hasSpeech() !== true;
+}
+
+/** Nothing of it is written: whoever spoke has to know where their words are. */
+export function tellWhereWordsAre(message: string, recording: VoiceRecording, text: string) {
+  const isKept = text !== "" || state.config?.app.privacy.persistAudio !== false;
+  if (!isKept || wasSlip(recording)) return message;
+  return `${message.replace(/\.$/, "")}. What you said until then is in the history.`;
 }
 
 /** What a recording held of the engine. A start that is refused may have taken some of it too. */
@@ -108,6 +116,27 @@ function finalizeFailedCapture(recording: VoiceRecording, failure: CaptureFailur
   }
 }
 
+/** The words as they stood on the screen; the controller adds the sound that it has of them. */
+function keepAfterFault(recording: VoiceRecording, errorMessage: string): string {
+  const { liveTranscriptPreview: text, requestId, route, startedAtMs, stopIntent } = recording;
+  const mode = getRecordingTask(recording);
+  if (mode === "copilotChat" || stopIntent === "cancel" || wasSlip(recording)) return errorMessage;
+  const request = {
+    requestId,
+    mode,
+    executionMode: route,
+    status: "error",
+    startedAtMs,
+    completedAtMs: Date.now(),
+    originalText: text,
+    finalText: text,
+    errorMessage,
+    audioDurationMs: getSpokenMs(recording),
+  };
+  persistVoiceSessionHistoryEntryInBackground(request, Promise.resolve(null));
+  return tellWhereWordsAre(errorMessage, recording, text);
+}
+
 /** A fault of our own on the way to the end must not keep the next recording from beginning. */
 export async function guardEnding(recording: VoiceRecording, ending: Promise<void>): Promise<void> {
   try {
@@ -116,7 +145,7 @@ export async function guardEnding(recording: VoiceRecording, ending: Promise<voi
     reportError(fault);
     if (!isUnderWay(recording)) return;
     finalizeFailedCapture(recording, {
-      message: "Recording stopped unexpectedly.",
+      message: keepAfterFault(recording, "Recording stopped unexpectedly."),
       title: "Recording interrupted",
       dedupeKey: "recording:capture_interrupted",
     });

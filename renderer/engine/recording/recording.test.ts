@@ -720,7 +720,7 @@ test("a long answer may take its time while its words arrive", async () => {
   expect(saved).toMatchObject([{ status: "success", finalText: "Dear Ann" }]);
 });
 
-test("a fault on the way to its end holds up no other recording", async () => {
+test("a fault on the way to its end holds up no other recording, and keeps the words", async () => {
   const report = vi.fn();
   vi.stubGlobal("reportError", report);
   sendToCloud();
@@ -732,7 +732,10 @@ test("a fault on the way to its end holds up no other recording", async () => {
   });
   await toggleRecording();
   await until(() => recordingLifecycle.phase === "idle");
-  expect([toasts(), report.mock.calls.length]).toEqual([["Recording stopped unexpectedly."], 1]);
+  const told = "Recording stopped unexpectedly. What you said until then is in the history.";
+  expect([toasts(), report.mock.calls.length]).toEqual([[told], 1]);
+  await until(() => saved.length > 0);
+  expect(saved).toMatchObject([{ status: "error", mode: "dictation", audioDurationMs: 2000 }]);
 });
 
 test("the sound of a recording leaves the memory with it", async () => {

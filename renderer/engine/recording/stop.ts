@@ -5,12 +5,7 @@ import { readFrontWindow } from "../copilot/active-window-source.ts";
 import { stopOverlayWaveformLevelMonitor } from "../pill/overlay-publication.ts";
 import { getRetryAction, showRuntimeToast } from "../pill/toasts.ts";
 import { setStatus, showProgress } from "../state/dictation-panel.ts";
-import {
-  getAwaitedRecording,
-  isCurrent,
-  recordingLifecycle,
-  state,
-} from "../state/runtime-state.ts";
+import { getAwaitedRecording, isCurrent, recordingLifecycle } from "../state/runtime-state.ts";
 import { getQuickProcessingText } from "../state/task.ts";
 import {
   getRecordingTask,
@@ -27,6 +22,7 @@ import {
   keepUnwrittenRecording,
   RECORDING_TOO_SHORT_MESSAGE,
   shouldBypassRecordingProcessing,
+  tellWhereWordsAre,
   wasSlip,
 } from "./endings.ts";
 import {
@@ -140,13 +136,6 @@ export function enterProcessing(recording: VoiceRecording): void {
   void noteTarget(recording);
 }
 
-/** Without a recogniser nothing is written: whoever spoke has to know where their words are. */
-function tellWhereWordsAre(message: string, stopped: StoppedRecording, { text }: LiveSpeech) {
-  const isKept = text !== "" || state.config?.app.privacy.persistAudio !== false;
-  if (!isKept || wasSlip(stopped.recording)) return message;
-  return `${message.replace(/\.$/, "")}. What you said until then is in the history.`;
-}
-
 /** A microphone that drops out ends the recording; what it heard until then is written. */
 function reportInterruption(stopped: StoppedRecording, speech: LiveSpeech): void {
   const { captureFailure } = stopped.recording;
@@ -156,7 +145,7 @@ function reportInterruption(stopped: StoppedRecording, speech: LiveSpeech): void
     ...captureFailure,
     ...(isRecognitionLost && {
       isUnwritten: true,
-      message: tellWhereWordsAre(message, stopped, speech),
+      message: tellWhereWordsAre(message, stopped.recording, speech.text),
       durationMs: 7000,
     }),
     variant: "warning",
@@ -172,7 +161,7 @@ export async function endRecording(
 ): Promise<void> {
   // Read only now: the user may have cancelled while the last words were being recognised.
   const { stopIntent } = recording;
-  recording.stopIntent = "process";
+  if (!shouldBypassRecordingProcessing(stopIntent)) recording.stopIntent = "process";
   const stopped = createStoppedRecording(recording, stopIntent);
   stopped.localFinalizationMs = speech.finalizationMs;
 
