@@ -8,13 +8,10 @@ import {
   type RuntimeField,
   subscribeRuntimeState,
 } from "../../src/shared/engine/runtime-adapter.ts";
-import {
-  getTracePanelSnapshot,
-  subscribeTracePanelState,
-} from "../../src/shared/history/live-trace.ts";
 import { bridge } from "../../src/shared/ipc/page-bridge.ts";
 import { getMeetingStatus, subscribeMeetingUiState } from "./meetings/meeting-view.ts";
 import { publishTranscriptChanges } from "./meetings/transcript-publication.ts";
+import { getTracePanelSnapshot, subscribeTracePanelState } from "./session/live-trace.ts";
 import {
   getVoiceSessionLifecycleSnapshot,
   subscribeVoiceSessionLifecycle,

@@ -1,5 +1,4 @@
 import { create } from "zustand";
-import { reportDictationErrorToEngine } from "../../src/shared/engine/dictation-runtime-service.ts";
 import { formatUserFacingErrorText } from "../../src/shared/errors/user-facing-error.ts";
 import { bridge } from "../../src/shared/ipc/page-bridge.ts";
 import type { OverlayAction } from "../../src/shared/overlay/overlay-action.ts";
@@ -16,6 +15,7 @@ import { mainViewStore } from "./state/main-view-store.ts";
 import { updateRuntimeField } from "./state/runtime-state.ts";
 import { useSignedInOnboardingStore } from "./state/signed-in-onboarding-store.ts";
 import { followVoiceCapability } from "./state/voice-capability-store.ts";
+import { reportDictationErrorToEngine } from "./state/voice-commands.ts";
 
 /** False until it is known whether anybody is signed in; it never turns back. */
 export const useBootstrapStore = create(() => ({ hasBootstrapped: false }));

@@ -1,6 +1,5 @@
 import { explainCurableCause } from "../../../src/shared/errors/user-facing-error.ts";
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
-import { setLiveTrace } from "../../../src/shared/history/live-trace.ts";
 import type { LiveTraceRun } from "../../../src/shared/history/trace-timeline.ts";
 import {
   maybeShowAccountLimitToast,
@@ -15,6 +14,7 @@ import {
   logVoiceSessionCompletionDiagnostic,
   logVoiceSessionLatencyDiagnostic,
 } from "../session/diagnostics.ts";
+import { setLiveTrace } from "../session/live-trace.ts";
 import { completeVoiceSession } from "../session/session-store.ts";
 import { setError, setLastTranscriptionText } from "../state/dictation-panel.ts";
 import { END_SOUND_SRC, hasAttention, releaseRecording, state } from "../state/runtime-state.ts";

@@ -9,7 +9,6 @@ import {
   appendTraceDetailTiming,
   type BinaryAttachment,
 } from "../../../src/shared/history/history-entry-payload.ts";
-import { setLiveTrace } from "../../../src/shared/history/live-trace.ts";
 import type { LiveTraceRun } from "../../../src/shared/history/trace-timeline.ts";
 import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
 import type { SelectedTextCapture } from "../../../src/shared/native/selected-text-capture.ts";
@@ -19,6 +18,7 @@ import type { ScreenshotSeed } from "../copilot/active-window-source.ts";
 import { notifyCopilotPanelRecordingDone } from "../copilot/panel-hand-off.ts";
 import { createEmptySelectedTextCapture } from "../copilot/selected-text.ts";
 import { appendTraceDetails } from "../session/diagnostics.ts";
+import { setLiveTrace } from "../session/live-trace.ts";
 import { state } from "../state/runtime-state.ts";
 import { getRecordingTask, getSpokenMs, type VoiceRecording } from "../state/voice-recording.ts";
 import { createEmptyPipelineResult, type ProcessingPipelineResult } from "./processing-pipeline.ts";

@@ -1,10 +1,10 @@
 import type { PublicAuthState } from "../../../src/shared/cloud/account.ts";
-import { reportDictationErrorToEngine } from "../../../src/shared/engine/dictation-runtime-service.ts";
 import { getUserFacingError } from "../../../src/shared/errors/user-facing-error.ts";
 import type { OperationResult } from "../../../src/shared/ipc/operation-result.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
 import { handleSelectTab } from "../state/main-view-navigation.ts";
+import { reportDictationErrorToEngine } from "../state/voice-commands.ts";
 import { acceptAuthState, acceptStoredConfig } from "./accept-controller-state.ts";
 import { SIGNING_IN, useAccountStatusStore } from "./account-status-store.ts";
 

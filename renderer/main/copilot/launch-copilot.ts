@@ -1,8 +1,8 @@
 import { NEW_QUESTION } from "../../../src/shared/copilot/panel-vocabulary.ts";
-import { reportDictationErrorToEngine } from "../../../src/shared/engine/dictation-runtime-service.ts";
 import { formatUserFacingErrorText } from "../../../src/shared/errors/user-facing-error.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { mainViewStore } from "../state/main-view-store.ts";
+import { reportDictationErrorToEngine } from "../state/voice-commands.ts";
 import { buildCopilotLaunchContext } from "./launch-context.ts";
 
 async function openPanel(): Promise<string> {

@@ -1,9 +1,9 @@
 import { Redo2, Undo2 } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
-import { reportLastTranscriptionToEngine } from "../../../src/shared/engine/dictation-runtime-service.ts";
 import type { HistoryListItem } from "../../../src/shared/history/history-records.ts";
 import type { HistoryItemAction } from "../history/history-item-menu.tsx";
+import { reportLastTranscriptionToEngine } from "../state/voice-commands.ts";
 
 interface RewriteToggle {
   /** Then what was said counts, and no longer what became of it. */

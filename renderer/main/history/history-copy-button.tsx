@@ -1,11 +1,11 @@
 import { Check, Copy } from "lucide-react";
 import { useEffect, useState } from "react";
 import { toast } from "sonner";
-import { reportDictationErrorToEngine } from "../../../src/shared/engine/dictation-runtime-service.ts";
 import { formatUserFacingErrorText } from "../../../src/shared/errors/user-facing-error.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { IconActionButton } from "../layout/icon-action-button.tsx";
 import { showUserFacingErrorToast } from "../state/user-facing-error-toast.ts";
+import { reportDictationErrorToEngine } from "../state/voice-commands.ts";
 
 const COPIED_MS = 1200;
 

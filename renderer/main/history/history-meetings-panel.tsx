@@ -1,8 +1,8 @@
 import { Users } from "lucide-react";
 import { useEffect } from "react";
-import { reportDictationErrorToEngine } from "../../../src/shared/engine/dictation-runtime-service.ts";
 import { useHistoryUiStore } from "../state/history-ui-store.ts";
 import { queryClient } from "../state/query-client.ts";
+import { reportDictationErrorToEngine } from "../state/voice-commands.ts";
 import { formatContextualDateTime } from "./date-labels.ts";
 import { HistoryModeBadge } from "./history-badges.tsx";
 import { HistoryPanelLayout, type HistoryPanelTexts } from "./history-panel-layout.tsx";

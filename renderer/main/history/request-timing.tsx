@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
-import { subscribeEngineState } from "../../../src/shared/engine/engine-client.ts";
 import type { TracePanelSnapshot } from "../../../src/shared/history/trace-timeline.ts";
+import { subscribeEngineState } from "../state/engine-client.ts";
 import { DetailBlock } from "./history-detail-card.tsx";
 
 /** Where the time went until the text was there. The engine remembers it of its newest request. */

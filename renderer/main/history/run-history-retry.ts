@@ -1,9 +1,9 @@
-import { callEngineCommand } from "../../../src/shared/engine/engine-client.ts";
 import type { HistoryEntryDetail } from "../../../src/shared/history/history-records.ts";
 import {
   applyHistoryRetryResult,
   type HistoryRetryApplied,
 } from "../../../src/shared/history/history-retry-result.ts";
+import { callEngineCommand } from "../state/engine-client.ts";
 
 /** Has the engine hear the stored recording again, and writes what it understood. */
 export async function runHistoryRetry(item: HistoryEntryDetail): Promise<HistoryRetryApplied> {

@@ -1,8 +1,8 @@
 import type { UseQueryResult } from "@tanstack/react-query";
 import { useEffect, useRef, useState } from "react";
-import { reportDictationErrorToEngine } from "../../../src/shared/engine/dictation-runtime-service.ts";
 import type { HistoryPage } from "../../../src/shared/history/history-records.ts";
 import { type HistoryUiStore, useHistoryUiStore } from "../state/history-ui-store.ts";
+import { reportDictationErrorToEngine } from "../state/voice-commands.ts";
 import { formatHistoryActionError } from "./history-item.ts";
 
 export const HISTORY_PAGE_SIZE = 20;

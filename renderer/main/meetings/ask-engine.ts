@@ -1,8 +1,8 @@
-import { callEngineCommand } from "../../../src/shared/engine/engine-client.ts";
 import type {
   EngineCommandName,
   EngineCommands,
 } from "../../../src/shared/engine/engine-commands.ts";
+import { callEngineCommand } from "../state/engine-client.ts";
 
 /** The engine's next snapshot shows what became of it, also when it failed. */
 export function askEngine<Name extends EngineCommandName>(

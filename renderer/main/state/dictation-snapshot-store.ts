@@ -1,6 +1,6 @@
 import { create } from "zustand";
-import { subscribeEngineState } from "../../../src/shared/engine/engine-client.ts";
 import type { DictationUiSnapshot, EngineState } from "../../../src/shared/engine/engine-state.ts";
+import { subscribeEngineState } from "./engine-client.ts";
 import { updateRuntimeField } from "./runtime-state.ts";
 
 interface DictationSnapshotStore {

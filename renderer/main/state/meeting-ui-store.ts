@@ -1,5 +1,4 @@
 import { create } from "zustand";
-import { subscribeEngineState } from "../../../src/shared/engine/engine-client.ts";
 import type { MeetingStatus, MeetingUiSnapshot } from "../../../src/shared/engine/engine-state.ts";
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
@@ -12,6 +11,7 @@ import {
   groupMeetingTranscriptParagraphs,
   type TranscriptParagraph,
 } from "../../../src/shared/meetings/transcript-text.ts";
+import { subscribeEngineState } from "./engine-client.ts";
 
 export interface MeetingPanelSnapshot extends MeetingUiSnapshot {
   gaps: TranscriptGap[];

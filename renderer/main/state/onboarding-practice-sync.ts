@@ -1,8 +1,5 @@
-import {
-  callEngineCommand,
-  subscribeEngineState,
-} from "../../../src/shared/engine/engine-client.ts";
 import type { EngineCommands } from "../../../src/shared/engine/engine-commands.ts";
+import { callEngineCommand, subscribeEngineState } from "./engine-client.ts";
 import { useSignedInOnboardingStore } from "./signed-in-onboarding-store.ts";
 
 type PracticeSelection = Parameters<EngineCommands["setOnboardingPractice"]>;

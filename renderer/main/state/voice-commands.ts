@@ -1,5 +1,6 @@
-import { callEngineCommand } from "../../../src/shared/engine/engine-client.ts";
 import type { TriggerInput, VoiceSessionTask } from "../../../src/shared/engine/voice-types.ts";
+import { errorMessage } from "../../../src/shared/errors/error-message.ts";
+import { callEngineCommand } from "./engine-client.ts";
 
 /** Null ends a recording whatever it is for. */
 export function requestToggleRecording(
@@ -14,4 +15,18 @@ export function requestOverlayImproveWriting(
   trigger: TriggerInput | null = null,
 ): Promise<boolean> {
   return callEngineCommand("setOverlayImproveWritingEnabled", enabled, trigger);
+}
+
+function warnAbout(what: string) {
+  return (error: unknown) => console.warn(`Voice engine ${what} failed:`, errorMessage(error));
+}
+
+export function reportDictationErrorToEngine(message: string): void {
+  callEngineCommand("setDictationError", message).catch(warnAbout("error update"));
+}
+
+export function reportLastTranscriptionToEngine(text: string, requestId: string | null): void {
+  callEngineCommand("setLastTranscription", text, requestId).catch(
+    warnAbout("last transcription update"),
+  );
 }

@@ -5,9 +5,9 @@ import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
 import { normalizeConfig } from "../../shared/settings/config-normalize.ts";
-import { describeJsonError } from "../../shared/settings/json-error.ts";
 import { simplemerge } from "../../shared/settings/simplemerge.ts";
 import { isRecord } from "../../shared/value-kinds.ts";
+import { describeJsonError } from "./json-error.ts";
 
 export type LoadedConfig = { config: AppConfig; configPath: string; loadedFromDisk: boolean };
 

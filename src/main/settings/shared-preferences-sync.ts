@@ -3,7 +3,6 @@ import { errorMessage } from "../../shared/errors/error-message.ts";
 import type { AppConfig, SharedPreferences } from "../../shared/settings/app-config.ts";
 import { isTooMuch } from "../../shared/settings/cleanup-rules.ts";
 import { normalizeConfig } from "../../shared/settings/config-normalize.ts";
-import { describeJsonError } from "../../shared/settings/json-error.ts";
 import { mergeEditedTree } from "../../shared/settings/merge-edited-tree.ts";
 import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
 import {
@@ -14,6 +13,7 @@ import { simplemerge } from "../../shared/settings/simplemerge.ts";
 import { fieldsOf, isRecord } from "../../shared/value-kinds.ts";
 import { electronNetFetch } from "../cloud/cloud-fetch.ts";
 import { getLocalTranscriptionModelStatus } from "../models/dictation-models.ts";
+import { describeJsonError } from "./json-error.ts";
 
 const SYNC_TIMEOUT_MS = 10_000;
 const CONFLICT_STATUS = 409;

@@ -1,10 +1,7 @@
 import { createRequire } from "node:module";
 import { app } from "electron";
-import {
-  type DiagnosticEvent,
-  scrubDiagnosticEvent,
-} from "../../shared/errors/diagnostic-event.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
+import { type DiagnosticEvent, scrubDiagnosticEvent } from "./diagnostic-event.ts";
 
 /**
  * The client's other parts upload memory dumps, in which everything that was said can be found, and

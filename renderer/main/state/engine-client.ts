@@ -1,7 +1,10 @@
-import { errorMessage } from "../errors/error-message.ts";
-import { bridge } from "../ipc/page-bridge.ts";
-import type { EngineCommandName, EngineCommands } from "./engine-commands.ts";
-import type { EngineStatePatch } from "./engine-state.ts";
+import type {
+  EngineCommandName,
+  EngineCommands,
+} from "../../../src/shared/engine/engine-commands.ts";
+import type { EngineStatePatch } from "../../../src/shared/engine/engine-state.ts";
+import { errorMessage } from "../../../src/shared/errors/error-message.ts";
+import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 
 type Listener = (patch: EngineStatePatch) => void;
 

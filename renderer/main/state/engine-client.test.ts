@@ -1,7 +1,7 @@
 import { expect, it, vi } from "vitest";
-import type { PageBridge } from "../ipc/page-bridge.ts";
+import type { EngineStatePatch } from "../../../src/shared/engine/engine-state.ts";
+import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { callEngineCommand, subscribeEngineState } from "./engine-client.ts";
-import type { EngineStatePatch } from "./engine-state.ts";
 
 it("follows the engine through a reset, and tells late listeners what is known", async () => {
   let send: (patch: EngineStatePatch) => void = () => {};

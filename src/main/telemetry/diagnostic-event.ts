@@ -1,4 +1,4 @@
-import { fieldsOf, isRecord } from "../value-kinds.ts";
+import { fieldsOf, isRecord } from "../../shared/value-kinds.ts";
 
 /** What a crash report may hold: where something failed, never what it was about. */
 export interface DiagnosticEvent {

@@ -1,9 +1,9 @@
-import { createNotice } from "../notice.ts";
 import {
   buildSnapshotFromTrace,
   type LiveTraceRun,
   type TracePanelSnapshot,
-} from "./trace-timeline.ts";
+} from "../../../src/shared/history/trace-timeline.ts";
+import { createNotice } from "../../../src/shared/notice.ts";
 
 const notice = createNotice<TracePanelSnapshot>("Trace panel");
 let currentSnapshot = buildSnapshotFromTrace(null);
