@@ -269,9 +269,7 @@ it("writes a failed dictation when the user tries again from its toast", async (
   expect(await readOutcome()).toMatchObject({
     text: "",
     entry: { status: "error", hasAudio: true },
-    toasts: [
-      "Something went wrong: Try again. If this keeps happening, copy the details for support.",
-    ],
+    toasts: ["Tovrin's cloud has a problem: Try again in a moment."],
   });
   const { id } = await tovrin.window("overlay");
   await tovrin.shell.click(id, "button[data-overlay-action=toast_click]");

@@ -280,7 +280,7 @@ async function startEngine(seed: number) {
   wire.sendHotkey = (trigger) => {
     const isStop = trigger.gesture.startsWith("stop-latched-");
     if (isStop && isPressedToSpeak) faults.push("whoever wants to speak is taken to have spoken");
-    lastSent = { number: trigger.number, atMs: Date.now() };
+    lastSent = { number: trigger.number, atMs: performance.now() };
     tell(trigger.event, trigger);
   };
   const keyListener = new ScriptedKeyListener();
@@ -320,7 +320,7 @@ async function startEngine(seed: number) {
     const isBeginning =
       shownPhase === "starting" ||
       handledTrigger < lastSent.number ||
-      Date.now() - lastSent.atMs < CONTROLLER_DELAY_MS;
+      performance.now() - lastSent.atMs < CONTROLLER_DELAY_MS;
     if (!isHeld) isPressedToSpeak = !isListening() && !isBeginning;
     const { number } = lastSent;
     strike(isHeld ? "keyup" : "keydown", ...HOTKEY);
@@ -382,6 +382,7 @@ async function startEngine(seed: number) {
     };
     tell("config-state-changed", settings.config);
   }
+  const setClock = () => vi.setSystemTime(Date.now() + (random(3) - 1) * 3_600_000);
   function signInOrOut(isAuthenticated: boolean): void {
     settings.auth = { ...settings.auth, isAuthenticated };
     tell("auth-state-changed", settings.auth);
@@ -417,6 +418,7 @@ async function startEngine(seed: number) {
     "switch to dictation": [1, () => act({ type: "switch_mode", targetMode: "transcription" })],
     suspend: [1, suspend],
     resume: [1, () => tell("power-event", { type: "resume", wakeRecoveryCompleted: true })],
+    "set the clock": [1, setClock],
     "change settings": [2, changeSettings],
     "sign out": [1, () => signInOrOut(false)],
     "sign in": [5, () => signInOrOut(true)],
@@ -503,6 +505,7 @@ async function startEngine(seed: number) {
     signInOrOut(true);
     holdOrRelease();
     await pass(2000);
+    setClock();
     hear();
     machine.loseOutput();
     await settle();

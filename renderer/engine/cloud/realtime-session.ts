@@ -31,6 +31,9 @@ import { createSampleLog } from "./sample-log.ts";
 
 const WATCH_INTERVAL_MS = 250;
 
+// Silence is measured by a clock that nobody can set; a trace wants the time of day.
+const toTimeOfDay = (atMs: number): number => Date.now() - Math.round(performance.now() - atMs);
+
 /** The live connection will not bring the answer; all the audio must go as one upload. */
 export class RealtimeTransportError extends Error {
   override readonly name = "RealtimeTransportError";
@@ -92,7 +95,7 @@ export function createRealtimeSession(
   let connection: Connection | null = null;
   let receivedSamples = 0;
   let failedAttempts = 0;
-  let disconnectedAtMs: number | null = Date.now();
+  let disconnectedAtMs: number | null = performance.now();
   let lastCloseCode: number | null = null;
   let reconnectTimer: ReturnType<typeof setTimeout> | undefined;
   let stopFrame: Extract<RealtimeClientFrame, { type: "session.stop" }> | null = null;
@@ -113,7 +116,7 @@ export function createRealtimeSession(
     onOutputType: ({ delivery }) => handlers.onDelivery?.(delivery),
     onToken: ({ text }) => handlers.onToken?.(text),
     onTranscript: (event, { text }) => {
-      if (unshownSinceMs !== null) metrics.notePartialLag(Date.now() - unshownSinceMs);
+      if (unshownSinceMs !== null) metrics.notePartialLag(performance.now() - unshownSinceMs);
       unshownSinceMs = null;
       handlers.onTranscript?.(text, { final: event === "transcript.final" });
     },
@@ -130,7 +133,7 @@ export function createRealtimeSession(
   }
 
   function connect(): void {
-    const now = Date.now();
+    const now = performance.now();
     const socketId = crypto.randomUUID();
     connection = {
       socketId,
@@ -156,7 +159,10 @@ export function createRealtimeSession(
     const { socketId } = connection;
     for (const chunk of log.readFrom(connection.nextSample)) {
       connection.nextSample += chunk.length / 2;
-      connection.unacknowledged.push({ endSample: connection.nextSample, sentAtMs: Date.now() });
+      connection.unacknowledged.push({
+        endSample: connection.nextSample,
+        sentAtMs: performance.now(),
+      });
       metrics.noteSent(chunk.length);
       bridge().realtimeSocketSend({ socketId, data: chunk });
     }
@@ -173,7 +179,7 @@ export function createRealtimeSession(
     if (isOver || !connection || event.socketId !== connection.socketId) return;
     if (event.type === "open") handleOpen(connection);
     if (event.type === "message" && typeof event.data === "string") {
-      connection.lastHeardAtMs = Date.now();
+      connection.lastHeardAtMs = performance.now();
       const frame = parseJsonSafe(event.data) as RealtimeServerFrame | null;
       if (frame) handleFrame(connection, frame);
     }
@@ -181,7 +187,7 @@ export function createRealtimeSession(
   }
 
   function handleOpen(opened: Connection): void {
-    opened.openedAtMs = Date.now();
+    opened.openedAtMs = performance.now();
     opened.lastHeardAtMs = opened.openedAtMs;
     metrics.noteOnce("websocketConnectMs", opened.openedAtMs - opened.requestedAtMs);
     sendFrame(opened, {
@@ -203,8 +209,8 @@ export function createRealtimeSession(
         break;
       case "session.ready":
         if (from.authenticatedAtMs !== null) {
-          metrics.noteOnce("providerReadyAfterAuthMs", Date.now() - from.authenticatedAtMs);
-          handlers.onStage?.("provider_listening", from.authenticatedAtMs);
+          metrics.noteOnce("providerReadyAfterAuthMs", performance.now() - from.authenticatedAtMs);
+          handlers.onStage?.("provider_listening", toTimeOfDay(from.authenticatedAtMs));
         }
         break;
       case "audio.ack":
@@ -212,7 +218,7 @@ export function createRealtimeSession(
         break;
       case "heartbeat.ack":
         if (from.heartbeat?.sequence === frame.sequence) {
-          metrics.noteHeartbeat(Date.now() - from.heartbeat.sentAtMs);
+          metrics.noteHeartbeat(performance.now() - from.heartbeat.sentAtMs);
           from.heartbeat = null;
           noteConnected();
         }
@@ -226,10 +232,10 @@ export function createRealtimeSession(
   }
 
   function handleAuthenticated(from: Connection, samples: number): void {
-    const now = Date.now();
+    const now = performance.now();
     from.authenticatedAtMs = now;
     metrics.noteOnce("authHandshakeMs", now - (from.openedAtMs ?? now));
-    handlers.onStage?.("websocket_authenticated", from.requestedAtMs);
+    handlers.onStage?.("websocket_authenticated", toTimeOfDay(from.requestedAtMs));
     acknowledge(from, samples);
     sendHeartbeatWhenDue(from, now);
   }
@@ -243,17 +249,17 @@ export function createRealtimeSession(
   function acknowledge(from: Connection, samples: number): void {
     if (samples > receivedSamples) {
       receivedSamples = samples;
-      lastAnswerAtMs = Date.now();
+      lastAnswerAtMs = performance.now();
       noteConnected();
     }
     while (from.unacknowledged[0] && from.unacknowledged[0].endSample <= samples) {
       const piece = from.unacknowledged.shift();
-      if (piece) metrics.noteAcknowledged(Date.now() - piece.sentAtMs);
+      if (piece) metrics.noteAcknowledged(performance.now() - piece.sentAtMs);
     }
   }
 
   function handleAnswer({ type, ...payload }: Extract<RealtimeServerFrame, { type: string }>) {
-    lastAnswerAtMs = Date.now();
+    lastAnswerAtMs = performance.now();
     try {
       reader.accept(type, payload);
     } catch (error) {
@@ -292,7 +298,7 @@ export function createRealtimeSession(
     connection = null;
     settleTaskChanges();
     lastCloseCode = closeCode;
-    disconnectedAtMs ??= Date.now();
+    disconnectedAtMs ??= performance.now();
     if (giveUpWhenHopeless()) return;
     const { length } = REALTIME_RECONNECT_DELAYS_MS;
     const delayMs = REALTIME_RECONNECT_DELAYS_MS[Math.min(failedAttempts, length - 1)];
@@ -306,7 +312,7 @@ export function createRealtimeSession(
   }
 
   function giveUpWhenHopeless(): boolean {
-    const now = Date.now();
+    const now = performance.now();
     const trigger = realtimeFallbackTrigger({
       disconnectedMs: disconnectedAtMs === null ? null : now - disconnectedAtMs,
       closeCode: lastCloseCode,
@@ -331,7 +337,7 @@ export function createRealtimeSession(
   /** Notices what no event tells: a silent connection, a late answer, a worse line. */
   function watch(): void {
     if (giveUpWhenHopeless()) return;
-    const now = Date.now();
+    const now = performance.now();
     const current = connection;
     const link = {
       connected: disconnectedAtMs === null,
@@ -375,7 +381,7 @@ export function createRealtimeSession(
     chunks: log.chunks,
     sendAudio(chunk) {
       log.append(chunk);
-      unshownSinceMs ??= Date.now();
+      unshownSinceMs ??= performance.now();
       if (!isOver) flush();
     },
     async changeTask(next) {
@@ -395,7 +401,7 @@ export function createRealtimeSession(
     },
     stop({ context, openChat = false }) {
       if (!stopFrame) {
-        stoppedAtMs = Date.now();
+        stoppedAtMs = performance.now();
         metrics.noteStop(getUnackedAudioMs());
         stopFrame = {
           type: "session.stop",
@@ -410,7 +416,7 @@ export function createRealtimeSession(
     recoverAnswer() {
       if (!isOver) return answer.promise;
       canUpload = false;
-      stoppedAtMs = Date.now();
+      stoppedAtMs = performance.now();
       disconnectedAtMs = stoppedAtMs;
       lastCloseCode = null;
       begin();
@@ -421,6 +427,6 @@ export function createRealtimeSession(
       finish(REALTIME_CLOSE.canceled);
       answer.reject(new DOMException("The request was canceled.", "AbortError"));
     },
-    getMetrics: () => metrics.summarize(Date.now()),
+    getMetrics: () => metrics.summarize(performance.now()),
   };
 }
