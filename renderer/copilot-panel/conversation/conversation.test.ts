@@ -14,6 +14,7 @@ import {
   closeTab,
   hydrateTabs,
   patch,
+  serializeTabs,
   switchTab,
   useCopilotPanelStore,
 } from "../tabs/copilot-panel-store.ts";
@@ -208,6 +209,19 @@ it("keeps what came of an answer that failed, and gives back a question that got
   await vi.waitFor(() => expect(controller.asked).toHaveLength(3));
   const roles = controller.asked[2]?.request.conversationHistory.map(({ role }) => role);
   expect(roles).toEqual(["user", "assistant", "user", "assistant"]);
+});
+
+it("goes on in a chat of months, and saves its newest turns", async () => {
+  controller.open({});
+  const turn = (text: string) => ({ role: "user", text }) as const;
+  patch({ conversationHistory: [...Array(1500).fill(turn("Old")), turn("New")], phase: "result" });
+  void handleSubmit("Still there?", true);
+  await vi.waitFor(() => expect(controller.asked).toHaveLength(1));
+  expect(controller.asked[0]?.request.conversationHistory.at(-1)).toEqual(turn("New"));
+  const saved = serializeTabs();
+  expect(isBoundedValue(saved, 0, RICH_MEDIA_VALUE_LIMITS)).toBe(true);
+  expect(JSON.stringify(saved)).toContain("Still there?");
+  expect(read()).toHaveLength(1502);
 });
 
 it("answers a question in a stored chat there, and in no other", async () => {

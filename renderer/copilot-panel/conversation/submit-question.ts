@@ -4,7 +4,12 @@ import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { createQuestion } from "../context/context-summary.ts";
 import { isCapturing } from "../context/screenshot-selection.ts";
 import { patchTab, useCopilotPanelStore } from "../tabs/copilot-panel-store.ts";
-import type { ConversationTurn, CopilotPanelTab, QuestionTurn } from "../tabs/copilot-panel-tab.ts";
+import {
+  type ConversationTurn,
+  type CopilotPanelTab,
+  keepNewest,
+  type QuestionTurn,
+} from "../tabs/copilot-panel-tab.ts";
 import { saveTabsNow } from "../tabs/tab-persistence.ts";
 import { takeBackQuestion, withoutBreakNotices } from "./conversation-turns.ts";
 import { EMPTY_HISTORY_SEED } from "./history-seed.ts";
@@ -24,7 +29,7 @@ function buildRequest(tab: CopilotPanelTab, question: string): CopilotChatSubmit
     screenshots,
     windowInfo,
     selectedText: { text: selected?.text ?? "", available: selected !== null, truncated: false },
-    conversationHistory: withoutBreakNotices(tab.conversationHistory),
+    conversationHistory: keepNewest(withoutBreakNotices(tab.conversationHistory)),
     historyContext: {
       startedAt: seed?.startedAt || new Date().toISOString(),
       transcriptRaw: seed?.transcriptRaw || question,

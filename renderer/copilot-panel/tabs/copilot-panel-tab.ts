@@ -6,6 +6,7 @@ import type {
   PanelScreenshot,
   SelectedTextSeed,
 } from "../../../src/shared/copilot/panel-messages.ts";
+import { RICH_MEDIA_VALUE_LIMITS } from "../../../src/shared/ipc/value-limits.ts";
 import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
 import { isSameData } from "./is-same-data.ts";
 
@@ -23,6 +24,10 @@ export type QuestionTurn = {
 };
 export type AnswerTurn = Extract<CopilotTurn, { role: "assistant" }>;
 export type ConversationTurn = QuestionTurn | AnswerTurn;
+
+/** What may leave the page: a longer list is refused, and with one such chat no chat would be saved. */
+export const keepNewest = (turns: readonly ConversationTurn[]): ConversationTurn[] =>
+  turns.slice(-RICH_MEDIA_VALUE_LIMITS.maxArrayLength);
 
 export type CapturedScreenshot = PanelScreenshot & { capturedAtMs: number };
 

@@ -11,6 +11,7 @@ import {
   createTab,
   EMPTY_TAB_FIELDS,
   isBlankTab,
+  keepNewest,
   TAB_FIELD_NAMES,
   type TabFields,
 } from "./copilot-panel-tab.ts";
@@ -42,6 +43,7 @@ function withoutWhatEnds<Tab extends TabFields>(tab: Tab): Tab {
   return {
     ...tab,
     ...RESET_FIELDS,
+    conversationHistory: keepNewest(tab.conversationHistory),
     historySeed: historySeed && { ...historySeed, screenshotDataUrl: null, audio: null },
   };
 }
