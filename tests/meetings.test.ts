@@ -319,11 +319,11 @@ it("survives twenty meetings in a row, with dictations in the middle of them", a
   expect(total - savedBefore).toBe(hosted.length - admittedBefore);
 });
 
-it("saves a meeting in the middle of which it is quit, to the last guess", async () => {
+it("saves a meeting in the middle of which it is quit, to the last word", async () => {
   await run.start();
-  const token = { text: " and so on", start_ms: 0, end_ms: 900, speaker: "1", is_final: false };
-  run.cloud.meetings.say("system", { tokens: [token] });
-  await run.waitForView("the guess", ({ utterances }) => utterances.length > 0);
+  run.understand("before the end");
+  await run.waitForView("their words", ({ utterances }) => utterances.length > 0);
+  run.understand("and so on");
   const { home, shell, exited } = run.tovrin;
   await shell.quit();
   await exited;
@@ -333,11 +333,12 @@ it("saves a meeting in the middle of which it is quit, to the last guess", async
   try {
     await next.waitForLine('"stage":"hotkey-ready"');
     await signIn(next);
-    const { items } = await next.inPage<MeetingListResult>(
-      "main",
-      "api.listMeetings({ limit: 1 })",
-    );
-    expect(items[0]?.finalText).toBe("[00:00] Speaker A: and so on");
+    // Where the end took too long for whoever quits, the next sign-in brings it.
+    await waitFor("the saved meeting", async () => {
+      const code = "api.listMeetings({ limit: 1 })";
+      const { items } = await next.inPage<MeetingListResult>("main", code);
+      return items[0]?.finalText === "[00:00] Speaker A: before the end and so on";
+    });
   } finally {
     await next.stop();
   }

@@ -18,7 +18,7 @@ import {
 import { createEmptyMeetingDiagnostics } from "./meeting-diagnostics.ts";
 import { createMeetingPcmRecorder, type MeetingPcmFrame } from "./meeting-pcm-recorder.ts";
 import { meetingPill } from "./meeting-pill.ts";
-import { saveInterruptedMeeting, stopMeetingInTime } from "./meeting-stop.ts";
+import { saveInterruptedMeeting, stopMeetingAtLimit } from "./meeting-stop.ts";
 import {
   clearMeetingView,
   getMeetingView,
@@ -224,7 +224,7 @@ export async function startMeeting(): Promise<void> {
     transcriptEmptyText: LISTENING_TEXT,
   });
   watchMeetingDevices(meeting);
-  meeting.stopClock = startMeetingClock(route.allowedSeconds, () => void stopMeetingInTime());
+  meeting.stopClock = startMeetingClock(route.allowedSeconds, () => void stopMeetingAtLimit());
   if (route.loading) void followLoading(meeting, route.loading);
   if (state.config?.app.audioCues.start !== false) playSound(START_SOUND_SRC);
 }

@@ -170,14 +170,14 @@ export async function stopMeeting({ mayGuessNames = true } = {}): Promise<boolea
 }
 
 /** For the end of the plan's minutes. Its people talk on, and look at each other. */
-export async function stopMeetingInTime(): Promise<void> {
+export async function stopMeetingAtLimit(): Promise<void> {
   if (!(await stopMeeting())) return;
   showRuntimeToast({
     title: "Meeting stopped",
-    message:
-      "Your plan's time for cloud meetings is used up. What was said until now is in the history.",
+    message: "Your plan's cloud time is used up. All is saved. Choose Local to go on.",
     variant: "warning",
     durationMs: UNTIL_READ_MS,
+    destination: { kind: "settings", section: "meeting" },
     isUnwritten: true,
   });
 }
