@@ -46,9 +46,9 @@ afterEach(() => {
   rmSync(path.dirname(folder), { recursive: true });
 });
 
-function show(id: string, liveTranscriptPreview: string): void {
+function show(id: string, liveTranscriptPreview: string, isOver = false): void {
   const request = { id, task: "dictation", startedAtMs: 0 } as const;
-  drafts.follow({ overlay: { request, liveTranscriptPreview } });
+  drafts.follow({ overlay: { request, liveTranscriptPreview, isOver } });
 }
 const hear = (requestId: string, durationMs: number, value = 1) =>
   drafts.hear({
@@ -95,6 +95,8 @@ it("leaves nothing of a request that was saved or thrown away", () => {
   pass(1000);
   save("saved", "One.");
   drafts.discard("canceled");
+  // Its pill is there until the recorder has stopped.
+  show("canceled", "one", true);
   // Of both there is something still on its way to the disk.
   pass(10_000);
   expect(readFiles()).toEqual([]);

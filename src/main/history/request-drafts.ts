@@ -167,8 +167,8 @@ export function createRequestDrafts(
 
     /** To be told of every state that the engine shows. */
     follow({ overlay }: Pick<OverlaySession, "overlay">): void {
-      const { request, liveTranscriptPreview: words = "" } = overlay ?? {};
-      if (!request) return;
+      const { request, liveTranscriptPreview: words = "", isOver } = overlay ?? {};
+      if (!request || isOver) return;
       const known = drafts.get(request.id);
       if (known && (known.stage !== "spoken" || known.entry.originalText === words)) return;
       const entry = buildHistoryEntryPayload({
