@@ -28,7 +28,8 @@ it.each([
   moment = "at the end";
   releaseRecording(recording);
   // A canceled text is saved only after its recording has ended.
-  const request = { requestId: end, startedAtMs: 0, completedAtMs: 0 };
+  const times = { startedAtMs: 0, completedAtMs: 0 };
+  const request = { requestId: end, mode: "dictation", ...times } as const;
   if (isSaved) persistVoiceSessionHistoryEntryInBackground(request, Promise.resolve(null));
   await Promise.resolve();
   expect(told).toEqual(ending.told);

@@ -1,7 +1,9 @@
+import type { VoiceSessionTask } from "../../../src/shared/engine/voice-types.ts";
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import {
   type BinaryAttachment,
   buildHistoryEntryPayload,
+  getHistoryMode,
   type HistoryEntryInput,
 } from "../../../src/shared/history/history-entry-payload.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
@@ -11,6 +13,7 @@ import { persistHistoryEntryInBackground, persistWaitingHistoryEntries } from ".
 
 /** What a recorder knows of a finished request. */
 interface FinishedRequest extends HistoryEntryInput {
+  mode: VoiceSessionTask;
   startedAtMs: number;
   completedAtMs: number;
   rawText?: string;
@@ -45,6 +48,7 @@ function save(request: FinishedRequest): void {
   const keepsScreenshot = privacy?.persistScreenshots !== false;
   const entry = buildHistoryEntryPayload({
     ...request,
+    mode: getHistoryMode(request.mode),
     startedAt: new Date(request.startedAtMs),
     completedAt: new Date(request.completedAtMs),
     originalText:

@@ -70,7 +70,7 @@ interface FailureToastOptions extends Partial<RetriedRequest> {
   dedupeKey?: string;
   cooldownMs?: number;
   /** Where another try can't help, whatever the kind of failure. */
-  retryable?: false;
+  retryable?: boolean;
 }
 
 const DESTINATION_OF_RECOVERY: Record<string, OverlayToastDestination> = {
@@ -93,14 +93,14 @@ export function showRuntimeFailureToast(
     title = "Action failed",
     dedupeKey = "",
     cooldownMs = DEFAULT_COOLDOWN_MS,
-    retryable,
+    retryable = true,
     requestId = "",
     route = "cloud",
   }: FailureToastOptions = {},
 ): boolean {
   const failure = getUserFacingError(error, { operation: title, requestId });
   const recovery = failure.recoveryAction?.kind ?? "";
-  const isRetryable = recovery === "retry" && retryable !== false;
+  const isRetryable = recovery === "retry" && retryable;
   return showRuntimeToast({
     title: failure.title,
     message: failure.message,

@@ -75,6 +75,7 @@ async function adoptTranscript(
     if (wasCanceledWhileProcessing(stopped)) return;
     const reason = (failure as Error).message;
     const message = `Transcription failed before opening Copilot Chat: ${reason}`;
+    Object.assign(stopped.result, { status: "error", errorMessage: message });
     console.warn("Transcription failed before opening Copilot Chat:", reason);
     if (hasAttention(stopped.recording)) setError(message);
     showRuntimeFailureToast(message, {

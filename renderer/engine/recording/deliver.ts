@@ -189,6 +189,7 @@ function explainFailure({ mode, recording, result, traceId }: StoppedRecording, 
       cooldownMs: 0,
       requestId: traceId,
       route: recording.route,
+      retryable: mode !== "copilotChat",
     });
   }
 }
@@ -273,8 +274,10 @@ function logDiagnostics(stopped: StoppedRecording): void {
 }
 
 function saveToHistory(stopped: StoppedRecording): void {
-  const { audioDurationMs, mode, result, screenshotDataUrl, windowInfo } = stopped;
-  if (mode === "copilotChat") return;
+  const { audioDurationMs, mode, recording, result, screenshotDataUrl, windowInfo } = stopped;
+  // The chat keeps what it was handed.
+  const isUnheard = result.status === "error" || recording.interruption !== "";
+  if (mode === "copilotChat" && !isUnheard) return;
   const request = {
     ...result,
     requestId: stopped.traceId,

@@ -118,12 +118,12 @@ function finalizeFailedCapture(recording: VoiceRecording, failure: CaptureFailur
 
 /** The words as they stood on the screen; the controller adds the sound that it has of them. */
 function keepAfterFault(recording: VoiceRecording, errorMessage: string): string {
-  const { liveTranscriptPreview: text, requestId, route, startedAtMs, stopIntent } = recording;
-  const mode = getRecordingTask(recording);
-  if (mode === "copilotChat" || stopIntent === "cancel" || wasSlip(recording)) return errorMessage;
+  const { liveTranscriptPreview: text, requestId, route, startedAtMs } = recording;
+  const isUnwanted = recording.stopIntent === "cancel" && !recording.interruption;
+  if (isUnwanted || wasSlip(recording)) return errorMessage;
   const request = {
     requestId,
-    mode,
+    mode: getRecordingTask(recording),
     executionMode: route,
     status: "error",
     startedAtMs,
@@ -191,7 +191,7 @@ export function keepUnwrittenRecording(
   const { audioDurationMs, mode, result, stopRequestedAtMs, traceId } = stopped;
   const request = {
     requestId: traceId,
-    mode: mode === "copilotChat" ? "copilot-chat" : mode,
+    mode,
     executionMode: result.executionModeUsed,
     status: "error",
     startedAtMs: stopRequestedAtMs,

@@ -720,7 +720,10 @@ test("a long answer may take its time while its words arrive", async () => {
   expect(saved).toMatchObject([{ status: "success", finalText: "Dear Ann" }]);
 });
 
-test("a fault on the way to its end holds up no other recording, and keeps the words", async () => {
+test.each([
+  ["its end", () => toggleRecording()],
+  ["a sleep", () => handleEnginePowerEvent({ type: "suspend" })],
+])("a fault at %s holds up no other recording, and keeps the words", async (_name, stop) => {
   const report = vi.fn();
   vi.stubGlobal("reportError", report);
   sendToCloud();
@@ -730,13 +733,45 @@ test("a fault on the way to its end holds up no other recording, and keeps the w
   vi.stubGlobal("Blob", () => {
     throw new RangeError("Array buffer allocation failed");
   });
-  await toggleRecording();
+  await stop();
   await until(() => recordingLifecycle.phase === "idle");
   const told = "Recording stopped unexpectedly. What you said until then is in the history.";
   expect([toasts(), report.mock.calls.length]).toEqual([[told], 1]);
   await until(() => saved.length > 0);
   expect(saved).toMatchObject([{ status: "error", mode: "dictation", audioDurationMs: 2000 }]);
 });
+
+test.each([
+  ["fails", () => {}, "error"],
+  ["takes too long", () => hold(45_000), "error"],
+  ["is cut short by a sleep", () => handleEnginePowerEvent({ type: "suspend" }), "error"],
+  ["is cancelled", () => cancelQuickRecording(), null],
+])(
+  "a question for the chat that %s is kept unless its user gave it up",
+  async (how, end, status) => {
+    Object.assign(api, {
+      captureSelectedText: async () => ({}),
+      copilotChatRecordingDone: () => {},
+      discardRequest: vi.fn(),
+    });
+    sendToCloud();
+    const answer =
+      how === "fails" ? Promise.resolve({ status: 500, body: "" }) : new Promise(() => {});
+    api.aiAudioRun.mockReturnValue(answer as Promise<object>);
+    await toggleRecording("copilotChat");
+    sendChunk(new Uint8Array(4));
+    await hold(2000);
+    await toggleRecording("copilotChat");
+    await upload();
+    await end();
+    await until(() => recordingLifecycle.phase === "idle");
+    if (status) await until(() => saved.length > 0);
+    const kept = { mode: "copilot-chat", status, audio: { mimeType: "audio/wav" } };
+    expect(saved).toMatchObject(status ? [kept] : []);
+    const actions = api.showDesktopNotification.mock.calls.map(([toast]) => Object(toast).action);
+    expect(actions.filter(Boolean)).toEqual([]);
+  },
+);
 
 test("the sound of a recording leaves the memory with it", async () => {
   setFlagsFromString("--expose-gc");

@@ -60,7 +60,7 @@ function endCanceledProcessing(stopped: StoppedRecording): void {
     durationMs: 7000,
     isUnwritten: true,
     dedupeKey: "recording:processing_timeout",
-    action: getRetryAction(recording),
+    action: stopped.mode === "copilotChat" ? null : getRetryAction(recording),
   };
   finishCanceledRecording(stopped, message, hasTimedOut ? toast : null);
 }

@@ -1,6 +1,7 @@
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import {
   buildHistoryEntryPayload,
+  getHistoryMode,
   type HistoryEntryPayload,
 } from "../../shared/history/history-entry-payload.ts";
 import type { RecordingSound } from "../../shared/history/recording-sound.ts";
@@ -173,7 +174,7 @@ export function createRequestDrafts(
       if (known && (known.stage !== "spoken" || known.entry.originalText === words)) return;
       const entry = buildHistoryEntryPayload({
         requestId: request.id,
-        mode: request.task === "copilotChat" ? "copilot-chat" : request.task,
+        mode: getHistoryMode(request.task),
         startedAt: new Date(request.startedAtMs),
         completedAt: new Date(),
         originalText: words,

@@ -1,3 +1,4 @@
+import type { VoiceSessionTask } from "../engine/voice-types.ts";
 import { type FieldTest, isText, isWhole, orNull } from "../field-tests.ts";
 import { readNumber } from "../read-number.ts";
 import { isByteBlock, isRecord } from "../value-kinds.ts";
@@ -72,6 +73,9 @@ function normalizeNonNegativeInteger(value: unknown): number | null {
 function normalizeMode(value: unknown): HistoryMode {
   return oneOf(HISTORY_MODES, value) ?? "transcription";
 }
+
+export const getHistoryMode = (task: VoiceSessionTask): HistoryMode =>
+  task === "copilotChat" ? "copilot-chat" : task;
 
 function normalizeStatus(value: unknown, fallback: HistoryStatus): HistoryStatus {
   return oneOf(HISTORY_STATUSES, value) ?? fallback;
