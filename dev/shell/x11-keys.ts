@@ -28,7 +28,7 @@ function connectTo(display: string): Socket {
   return connect(`/tmp/.X11-unix/X${display.replace(/^:|\..*$/g, "")}`);
 }
 
-/** Calls back with every whole message; `measure` tells its length once that can be known. */
+/** The first message has a form of its own. */
 function readMessages(socket: Socket, onMessage: (message: Buffer) => void): void {
   let unread = Buffer.alloc(0);
   let isSetUp = false;
