@@ -425,6 +425,13 @@ it("lets nothing that comes late disturb whoever is at work in it", async () => 
   expect(state).toBe("closed");
   await page.getByRole("button", { name: "Preview Mail" }).waitFor();
   await picker.waitFor({ state: "hidden" });
+
+  // A question from elsewhere opens a chat of its own, and what was open belongs to the last one.
+  await page.getByRole("button", { name: "Add context" }).click();
+  await picker.waitFor();
+  await panel.openSession(2, { transcriptCleaned: "Another" });
+  await expect.poll(() => focusedName(page)).toBe("Question");
+  await picker.waitFor({ state: "hidden" });
   await page.close();
 });
 

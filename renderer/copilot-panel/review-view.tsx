@@ -10,6 +10,7 @@ import { patch, useCopilotPanelStore } from "./tabs/copilot-panel-store.ts";
 /** The first question of a conversation. */
 export function CopilotReviewView({ hidden }: { hidden: boolean }) {
   const transcriptInput = useCopilotPanelStore((panel) => panel.transcriptInput);
+  const tabId = useCopilotPanelStore((panel) => panel.activeTabId);
   const isSubmitting = useCopilotPanelStore((panel) => panel.isSubmitting);
   const isCapturingContext = useCopilotPanelStore(isCapturing);
   return (
@@ -17,7 +18,7 @@ export function CopilotReviewView({ hidden }: { hidden: boolean }) {
       <p className="m-auto text-muted-foreground text-sm">
         {!isSubmitting && "What would you like to know?"}
       </p>
-      {!hidden && <ContextPicker />}
+      {!hidden && <ContextPicker key={tabId} />}
       <CopilotComposer
         inputRef={reviewInput}
         label="Question"
