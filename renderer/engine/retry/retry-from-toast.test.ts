@@ -1,6 +1,7 @@
 import { expect, it, vi } from "vitest";
 import { setRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
-import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
+import { bridge, type PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
+import { persistVoiceSessionHistoryEntryInBackground } from "../history/save-request.ts";
 import {
   beginRecording,
   getUnfinishedRecordings,
@@ -125,6 +126,26 @@ it("copies all of them for whoever pastes by hand", async () => {
   await retryFromToast(["first", "second"]);
   setRuntimeField("config", null);
   expect(copied.at(-1)).toBe("first second");
+});
+
+it("waits for a sentence that is on its way into the history", async () => {
+  const { answer, items, pasted } = scriptRetries(["late"]);
+  const [item] = items.splice(0);
+  Object.assign(bridge(), {
+    saveHistoryEntry: async () => {
+      if (item) items.push(item);
+      return { success: true, id: 1 };
+    },
+  });
+  const sound = Promise.withResolvers<null>();
+  const request = { requestId: "late", mode: "dictation", startedAtMs: 0, completedAtMs: 0 };
+  persistVoiceSessionHistoryEntryInBackground(request as never, sound.promise);
+  answer("late");
+  const retry = retryFromToast(["late"]);
+  await settle();
+  sound.resolve(null);
+  await retry;
+  expect(pasted).toEqual(["late"]);
 });
 
 it("waits for the sound of a long recording, which is put behind its words", async () => {

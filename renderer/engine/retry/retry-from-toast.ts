@@ -13,7 +13,7 @@ import {
   type HistoryRetryApplied,
 } from "../../../src/shared/history/history-retry-result.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
-import { persistWaitingHistoryEntries } from "../history/persist-entry.ts";
+import { untilRequestsAreSaved } from "../history/save-request.ts";
 import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
 import { playCancelCue } from "../recording/endings.ts";
 import { CLOUD_TIMEOUT } from "../recording/stop.ts";
@@ -78,8 +78,8 @@ async function loadFailedEntries(
   requestIds: readonly string[],
   signal: AbortSignal,
 ): Promise<HistoryEntryDetail[]> {
-  // On a full disk they are not in the history yet, and there may be room by now.
-  await persistWaitingHistoryEntries();
+  // Their sound may still be read, or the disk have been full, with room by now.
+  await untilRequestsAreSaved();
   const rows = await listEntriesWithSound(requestIds, signal);
   const candidates = requestIds.flatMap(
     (requestId) => findRetryableFailedEntry(rows, requestId) ?? [],
