@@ -134,6 +134,9 @@ async function startEngine(seed: number) {
   let shownPhase = "";
   let handledTrigger = 0;
   const canceled = new Set<string>();
+  /** What the controller keeps of each request until it is saved or thrown away. */
+  const drafts = new Set<string>();
+  const inChat = new Set<string>();
   /** What a notice with Retry tells of. */
   let unwritten: string[] = [];
 
@@ -176,6 +179,7 @@ async function startEngine(seed: number) {
     const isLost = status === "error" && !kept && errorMessage !== "Recording canceled.";
     if (isLost && service.understood.has(requestId ?? "")) faults.push("understood words are lost");
     saved.push(entry);
+    drafts.delete(requestId ?? "");
     return { success: true, id: saved.length };
   }
   const listFailed = () =>
@@ -253,6 +257,16 @@ async function startEngine(seed: number) {
       shownPhase = shown.phase;
       handledTrigger = shown.overlay?.handledTrigger ?? handledTrigger;
       hotkeys.handleIndicatorState(shown);
+      const { isOver, request } = shown.overlay ?? {};
+      if (request && !isOver) drafts.add(request.id);
+    },
+    "copilot-chat-recording-done": ({ requestId }: { requestId: string }) => inChat.add(requestId),
+    "request-discarded": (requestId: string) => {
+      drafts.delete(requestId);
+      const isSaved = saved.some((known) => known.requestId === requestId);
+      const isUnwanted = canceled.has(requestId) || inChat.has(requestId);
+      const isWanted = service.understood.has(requestId) && !isUnwanted;
+      if (isSaved || isWanted) faults.push(`${requestId} is thrown away`);
     },
     "realtime-socket-open": service.open,
     "realtime-socket-send": service.receive,
@@ -497,6 +511,7 @@ async function startEngine(seed: number) {
     if (encoders.size > 0) faults.push("an encoder is left running");
     if (shownPhase !== "idle") faults.push(`the pill still shows "${shownPhase}"`);
     if (loweredVolumes > 0) faults.push("other programs stay quiet");
+    if (drafts.size > 0) faults.push(`nobody says what is to become of ${[...drafts]}`);
     return inspect();
   }
 
