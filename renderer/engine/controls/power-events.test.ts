@@ -37,7 +37,9 @@ it.each([
     expect(showDesktopNotification).toHaveBeenCalledTimes(toasts);
     const retry = { kind: "retry", label: "Retry", requestId: "a" };
     const action = route === "cloud" ? retry : null;
+    // Somebody may speak on before they have read it.
+    const toast = { action, isUnwritten: true };
     if (toasts)
-      expect(showDesktopNotification).toHaveBeenCalledWith(expect.objectContaining({ action }));
+      expect(showDesktopNotification).toHaveBeenCalledWith(expect.objectContaining(toast));
   },
 );

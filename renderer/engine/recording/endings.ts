@@ -104,7 +104,11 @@ function finalizeFailedCapture(recording: VoiceRecording, failure: CaptureFailur
   releaseRecording(recording);
   if (isShown) setError(message);
   // In its own words: the table of failures takes a pulled plug for a missing permission.
-  showRuntimeToast({ ...failure, cooldownMs: 0 });
+  showRuntimeToast({
+    ...failure,
+    isUnwritten: failure.isRecognitionLost === true,
+    cooldownMs: 0,
+  });
   completeVoiceSession({
     sessionId: recording.sessionId,
     status: "error",
@@ -148,6 +152,7 @@ export async function guardEnding(recording: VoiceRecording, ending: Promise<voi
       message: keepAfterFault(recording, "Recording stopped unexpectedly."),
       title: "Recording interrupted",
       dedupeKey: "recording:capture_interrupted",
+      isRecognitionLost: true,
     });
   }
 }
