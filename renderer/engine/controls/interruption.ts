@@ -1,8 +1,9 @@
 import { awaitWithTimeout } from "../../../src/shared/await-with-timeout.ts";
-import type { ProcessingRoute } from "../../../src/shared/settings/app-config.ts";
+import type { OverlayToastAction } from "../../../src/shared/overlay/overlay-toast.ts";
 import { teardownQuickRecordingMicrophone } from "../audio/microphone.ts";
 import { untilRequestsAreSaved } from "../history/save-request.ts";
 import { stopMeeting } from "../meetings/meeting-stop.ts";
+import { getRetryAction } from "../pill/toasts.ts";
 import { wasSlip } from "../recording/endings.ts";
 import {
   getWrittenRecordings,
@@ -18,28 +19,21 @@ import { cancelQuickRecording, toggleRecording } from "./runtime-actions.ts";
 const TEXT_WAIT_MS = 3000;
 
 export interface Interruption {
-  /** Answers "" when nothing is kept. */
-  requestId: string;
-  route: ProcessingRoute;
+  /** Whether the history keeps any words. */
+  isAnyKept: boolean;
   wasSpeaking: boolean;
+  /** Of the newest of them. */
+  retry: OverlayToastAction | null;
 }
 
 /** For the history, which keeps the words of whoever wanted them. */
 function interrupt(recording: VoiceRecording, reason: string): boolean {
   const isWanted = recording.stopIntent !== "cancel";
   recording.interruption = isWanted ? reason : "";
-  return (
-    isWanted &&
-    recording.requestId !== "" &&
-    getRecordingTask(recording) !== "copilotChat" &&
-    !wasSlip(recording)
-  );
+  return isWanted && recording.requestId !== "" && !wasSlip(recording);
 }
 
-/**
- * Closes the microphone and writes nothing more: nobody is there for the text. Answers the newest
- * request whose words the history keeps.
- */
+/** Closes the microphone and writes nothing more: nobody is there for the text. */
 export function interruptRecordings(reason: string): Interruption {
   const wasSpeaking = isListening();
   const written = getWrittenRecordings();
@@ -51,8 +45,9 @@ export function interruptRecordings(reason: string): Interruption {
     recording.controller.abort();
   }
   teardownQuickRecordingMicrophone();
-  const { requestId = "", route = "cloud" } = kept.at(-1) ?? {};
-  return { requestId, route, wasSpeaking };
+  const newest = kept.at(-1) ?? null;
+  const retry = newest && getRetryAction({ ...newest, task: getRecordingTask(newest) });
+  return { isAnyKept: newest !== null, wasSpeaking, retry };
 }
 
 const isAnythingUnderWay = () => recordingLifecycle.isBusy || getWrittenRecordings().length > 0;

@@ -11,6 +11,7 @@ vi.mock("./runtime-actions.ts", () => ({
 
 it.each([
   { spokenMs: 5000, route: "cloud", toasts: 1 },
+  { spokenMs: 5000, route: "cloud", task: "copilotChat", toasts: 1 },
   // Another try would be made in the cloud, and this speaker wants to be heard here only.
   { spokenMs: 5000, route: "local", toasts: 1 },
   // Too short to be kept.
@@ -18,7 +19,7 @@ it.each([
 ] as const)(
   "tells once after a sleep what became of $spokenMs ms of speech, heard by $route",
   (sleep) => {
-    const { spokenMs, route, toasts } = sleep;
+    const { spokenMs, route, task = "dictation", toasts } = sleep;
     const showDesktopNotification = vi.fn(async () => ({ success: true }));
     vi.stubGlobal("api", {
       showDesktopNotification,
@@ -26,7 +27,7 @@ it.each([
       resetSystemAudioDucking: async () => {},
       getLatestMeetingDraft: async () => null,
     } as unknown as PageBridge);
-    const recording = createVoiceRecording({ task: "dictation", route });
+    const recording = createVoiceRecording({ task, route });
     recording.requestId = "a";
     recording.spoken.from -= spokenMs;
     beginRecording(recording);
@@ -36,7 +37,7 @@ it.each([
     }
     expect(showDesktopNotification).toHaveBeenCalledTimes(toasts);
     const retry = { kind: "retry", label: "Retry", requestId: "a" };
-    const action = route === "cloud" ? retry : null;
+    const action = route === "cloud" && task === "dictation" ? retry : null;
     // Somebody may speak on before they have read it.
     const toast = { action, isUnwritten: true };
     if (toasts)

@@ -5,7 +5,7 @@ import {
   abortMeetingAfterSuspend,
   showInterruptedMeeting,
 } from "../meetings/meeting-interruption.ts";
-import { getRetryAction, showRuntimeToast } from "../pill/toasts.ts";
+import { showRuntimeToast } from "../pill/toasts.ts";
 import { setStatus } from "../state/dictation-panel.ts";
 import { state } from "../state/runtime-state.ts";
 import { type Interruption, interruptRecordings } from "./interruption.ts";
@@ -19,11 +19,11 @@ let interrupted: Interruption | null = null;
 
 /** Whoever closed the lid before their words were written would look for them in vain. */
 function tellOfInterruptedRecording(): void {
-  const kept = interrupted;
+  const interruption = interrupted;
   interrupted = null;
   // Without its sound there may be nothing left of it.
-  if (!kept || state.config?.app.privacy.persistAudio === false) return;
-  const message = kept.wasSpeaking
+  if (!interruption || state.config?.app.privacy.persistAudio === false) return;
+  const message = interruption.wasSpeaking
     ? "The computer went to sleep while you spoke. What you said until then is kept."
     : "The computer went to sleep before your words were written. They are in the history.";
   showRuntimeToast({
@@ -32,16 +32,17 @@ function tellOfInterruptedRecording(): void {
     variant: "warning",
     durationMs: 10_000,
     isUnwritten: true,
-    action: getRetryAction(kept),
+    action: interruption.retry,
   });
 }
 
 function handleSuspend(): void {
   sawSuspend = true;
   void abortMeetingAfterSuspend();
-  const kept = interruptRecordings("The computer went to sleep before this was written.");
+  const reason = "The computer went to sleep before this was written.";
+  const interruption = interruptRecordings(reason);
   // There may be another sleep before anybody is awake to be told.
-  if (kept.requestId) interrupted = kept;
+  if (interruption.isAnyKept) interrupted = interruption;
   setStatus("Idle", "idle");
   bridge()
     .resetSystemAudioDucking()

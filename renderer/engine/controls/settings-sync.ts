@@ -30,7 +30,7 @@ function applyAuthState(authState: PublicAuthState): void {
   // A meeting's others talk on, and its user could not see that it had ended.
   if (!hasLostSignIn(authState)) void endMeetingAtSignOut();
   const reason = "You were signed out before your words were written.";
-  if (!interruptRecordings(reason).requestId) return;
+  if (!interruptRecordings(reason).isAnyKept) return;
   showRuntimeToast({
     title: "Recording interrupted",
     message: "You were signed out. What you said is in the history after the next sign-in.",

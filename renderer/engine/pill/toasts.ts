@@ -1,5 +1,8 @@
 import { getRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
-import type { RuntimeToastRequest } from "../../../src/shared/engine/voice-types.ts";
+import type {
+  RuntimeToastRequest,
+  VoiceSessionTask,
+} from "../../../src/shared/engine/voice-types.ts";
 import { getUserFacingError } from "../../../src/shared/errors/user-facing-error.ts";
 import { isForThisComputerOnly } from "../../../src/shared/history/stays-on-this-computer.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
@@ -58,10 +61,11 @@ export function showRuntimeToast({
   return true;
 }
 
-interface RetriedRequest {
+export interface RetriedRequest {
   requestId: string;
   /** Where it was to be understood. */
   route: ProcessingRoute;
+  task: VoiceSessionTask;
 }
 
 interface FailureToastOptions extends Partial<RetriedRequest> {
@@ -70,7 +74,7 @@ interface FailureToastOptions extends Partial<RetriedRequest> {
   dedupeKey?: string;
   cooldownMs?: number;
   /** Where another try can't help, whatever the kind of failure. */
-  retryable?: boolean;
+  retryable?: false;
 }
 
 const DESTINATION_OF_RECOVERY: Record<string, OverlayToastDestination> = {
@@ -80,10 +84,17 @@ const DESTINATION_OF_RECOVERY: Record<string, OverlayToastDestination> = {
   "open-meeting-settings": { kind: "settings", section: "meeting" },
 };
 
-/** Another try starts from the recording in the history: where none is kept, it could only fail. */
-export function getRetryAction({ requestId, route }: RetriedRequest): OverlayToastAction | null {
+/**
+ * Another try starts from the recording in the history: where none is kept, it could only fail. And
+ * a question for the chat can't be asked from there.
+ */
+export function getRetryAction({
+  requestId,
+  route,
+  task,
+}: RetriedRequest): OverlayToastAction | null {
   const isKept = getRuntimeField("config")?.app?.privacy?.persistAudio !== false;
-  if (!requestId || !isKept || isForThisComputerOnly(route)) return null;
+  if (!requestId || !isKept || isForThisComputerOnly(route) || task === "copilotChat") return null;
   return { kind: "retry", label: "Retry", requestId };
 }
 
@@ -93,21 +104,22 @@ export function showRuntimeFailureToast(
     title = "Action failed",
     dedupeKey = "",
     cooldownMs = DEFAULT_COOLDOWN_MS,
-    retryable = true,
+    retryable,
     requestId = "",
     route = "cloud",
+    task = "transcription",
   }: FailureToastOptions = {},
 ): boolean {
   const failure = getUserFacingError(error, { operation: title, requestId });
   const recovery = failure.recoveryAction?.kind ?? "";
-  const isRetryable = recovery === "retry" && retryable;
+  const isRetryable = recovery === "retry" && retryable !== false;
   return showRuntimeToast({
     title: failure.title,
     message: failure.message,
     variant: "error",
     durationMs: 4500,
     destination: DESTINATION_OF_RECOVERY[recovery] ?? null,
-    action: isRetryable ? getRetryAction({ requestId: requestId.trim(), route }) : null,
+    action: isRetryable ? getRetryAction({ requestId: requestId.trim(), route, task }) : null,
     diagnosticText: failure.diagnosticText,
     isUnwritten: requestId !== "",
     dedupeKey,

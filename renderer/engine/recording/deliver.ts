@@ -189,7 +189,7 @@ function explainFailure({ mode, recording, result, traceId }: StoppedRecording, 
       cooldownMs: 0,
       requestId: traceId,
       route: recording.route,
-      retryable: mode !== "copilotChat",
+      task: mode,
     });
   }
 }

@@ -45,7 +45,7 @@ export interface LiveSpeech {
 }
 
 function endCanceledProcessing(stopped: StoppedRecording): void {
-  const { hasTimedOut, recording, result } = stopped;
+  const { hasTimedOut, mode, recording, result } = stopped;
   const timeout = recording.route === "cloud" ? CLOUD_TIMEOUT : LOCAL_TIMEOUT;
   const message = hasTimedOut ? timeout : recording.interruption || "Recording canceled.";
   Object.assign(result, {
@@ -60,7 +60,7 @@ function endCanceledProcessing(stopped: StoppedRecording): void {
     durationMs: 7000,
     isUnwritten: true,
     dedupeKey: "recording:processing_timeout",
-    action: stopped.mode === "copilotChat" ? null : getRetryAction(recording),
+    action: getRetryAction({ ...recording, task: mode }),
   };
   finishCanceledRecording(stopped, message, hasTimedOut ? toast : null);
 }
