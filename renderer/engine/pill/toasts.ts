@@ -61,7 +61,7 @@ export function showRuntimeToast({
   return true;
 }
 
-export interface RetriedRequest {
+interface RetriedRequest {
   requestId: string;
   /** Where it was to be understood. */
   route: ProcessingRoute;

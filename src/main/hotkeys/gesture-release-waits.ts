@@ -6,10 +6,10 @@ export type GestureReleaseResult = {
   remainingKeys: string[];
 };
 
-export type GestureReleaseWait = (options: {
-  timeoutMs: number;
+export type GestureReleaseWait = (options?: {
+  timeoutMs?: number;
   /** For how long the keys have to stay up. */
-  settleMs: number;
+  settleMs?: number;
 }) => Promise<GestureReleaseResult>;
 
 type Waiter = {
@@ -28,7 +28,7 @@ export function createGestureReleaseWaits(
 ) {
   const waiters = new Set<Waiter>();
 
-  const wait: GestureReleaseWait = async ({ timeoutMs, settleMs }) => {
+  const wait: GestureReleaseWait = async ({ timeoutMs = 5000, settleMs = 40 } = {}) => {
     const initialKeys = getPressedGestureKeys();
     if (initialKeys.length === 0) {
       return {

@@ -14,9 +14,6 @@ import {
 import { setOverlayImproveEnabled } from "../overlay-controls/overlay-improve-toggle.ts";
 import { applyWindowsStartupSettings } from "../settings/windows-startup.ts";
 
-const STUCK_KEYS_MS = 5000;
-const RELEASE_SETTLE_MS = 40;
-
 type Context = Pick<IpcHandlerContext, "publishVoiceCapability">;
 
 interface Consequence {
@@ -61,10 +58,7 @@ async function restartHotkeysOnceReleased(config: AppConfig): Promise<void> {
   const isWaiting = waitingConfig !== null;
   waitingConfig = config;
   if (isWaiting) return;
-  const { reason } = await registerHotkey.waitForGestureKeysReleased({
-    timeoutMs: STUCK_KEYS_MS,
-    settleMs: RELEASE_SETTLE_MS,
-  });
+  const { reason } = await registerHotkey.waitForGestureKeysReleased();
   const newest = waitingConfig;
   waitingConfig = null;
   // Else Tovrin is quitting.

@@ -10,7 +10,6 @@ import { readFrontProgram } from "./front-program.ts";
 import { type Delivered, isDelivering, tellIfUnwritten } from "./unwritten-texts.ts";
 
 const STUCK_KEYS_TIMEOUT_MS = 5000;
-const RELEASE_SETTLE_MS = 40;
 const REFUSED_RETRY_MS = 100;
 
 const OBSTACLES = {
@@ -78,10 +77,7 @@ function watchWay({ targetHwnd, traceDetails }: DeliveryOptions) {
       updateIndicatorStatusText("Pasting...");
       const startedAtMs = Date.now();
       const { reason, initialKeys, remainingKeys } =
-        await registerHotkey.waitForGestureKeysReleased({
-          timeoutMs: STUCK_KEYS_TIMEOUT_MS,
-          settleMs: RELEASE_SETTLE_MS,
-        });
+        await registerHotkey.waitForGestureKeysReleased();
       appendTraceDetailTiming(traceDetails, "output_paste_main_wait_hotkey_release", startedAtMs);
       if (reason === "timeout") return giveUp("keysHeld", { initialKeys, remainingKeys });
       refusedSinceMs = 0;
