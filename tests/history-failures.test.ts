@@ -63,7 +63,7 @@ it("saves what was said on a full disk as soon as there is room", async () => {
   const third = await say();
   await waitFor("every word", () => readStored().length === 3);
   const texts = readStored().map(({ finalText }) => finalText);
-  expect(texts.toSorted()).toEqual(["", first, third]);
+  expect(texts.toSorted()).toEqual(["", first, third].toSorted());
   expect(readStored().every(({ audioSize }) => audioSize > 0)).toBe(true);
 });
 

@@ -124,7 +124,9 @@ function finalizeFailedCapture(recording: VoiceRecording, failure: CaptureFailur
 function keepAfterFault(recording: VoiceRecording, errorMessage: string): string {
   const { liveTranscriptPreview: text, requestId, route, startedAtMs } = recording;
   const isUnwanted = recording.stopIntent === "cancel" && !recording.interruption;
-  if (isUnwanted || wasSlip(recording)) return errorMessage;
+  // It has none of what is heard on this computer.
+  const isAnyLeft = text !== "" || route === "cloud";
+  if (isUnwanted || !isAnyLeft || wasSlip(recording)) return errorMessage;
   const request = {
     requestId,
     mode: getRecordingTask(recording),

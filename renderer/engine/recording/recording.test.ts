@@ -873,3 +873,17 @@ test("words of a recording that was cancelled never reach the next one", async (
   await settle();
   expect(saved.map(({ finalText }) => finalText)).toEqual([""]);
 });
+
+test("a fault promises no words that nobody has", async () => {
+  vi.stubGlobal("reportError", vi.fn());
+  await dictate("");
+  api.stopLocalRealtimeAsr.mockImplementation(async () => {
+    vi.stubGlobal("Blob", () => {
+      throw new RangeError("Array buffer allocation failed");
+    });
+    return { success: true };
+  });
+  await toggleRecording();
+  await until(() => recordingLifecycle.phase === "idle");
+  expect([toasts(), saved]).toEqual([["Recording stopped unexpectedly."], []]);
+});
