@@ -57,8 +57,11 @@ async function openController({ copilotAccess = true } = {}) {
     say,
     window: () => getPanelWindow(),
     phase: () => overlayState.indicator.phase,
-    showPill: (phase: "recording" | "processing") =>
-      applyIndicatorState({ phase, mode: "copilot", text: "", overlay: null }),
+    showPill: (phase: "recording" | "processing", requestId = "") => {
+      const request = { id: requestId, task: "copilot", startedAtMs: 0 } as const;
+      const overlay = requestId ? { request } : null;
+      applyIndicatorState({ phase, mode: "copilot", text: "", overlay });
+    },
     /** Opens a session as a page and confirms it. */
     open: (request: Fields) => {
       const sessionId = say("copilot-chat-open-panel", request);
@@ -134,6 +137,16 @@ it.each([
   showPill(before);
   say("copilot-chat-open-panel", {});
   expect(phase()).toBe(after);
+});
+
+it("leaves the pill to the next sentence while that is being written", async () => {
+  const { say, phase, showPill } = await openController();
+  showPill("processing", "next");
+  say("copilot-chat-recording-done", { requestId: "asked", transcript: "Why?" });
+  expect(phase()).toBe("processing");
+  showPill("processing", "asked");
+  say("copilot-chat-recording-done", { requestId: "asked", transcript: "Why?" });
+  expect(phase()).toBe("idle");
 });
 
 it("takes the keyboard for the first words of an answer, and not again for the last", async () => {

@@ -42,9 +42,11 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
 
 const windowOf = ({ sender }: IpcSender) => BrowserWindow.fromWebContents(sender);
 
-/** The request that led here is over, and its pill with it. A recording under way keeps its own. */
-function restIndicator(): void {
-  if (overlayState.indicator.phase === "recording") return;
+/** The request that led here is over, and its pill with it. What was said since keeps its own. */
+function restIndicator(requestId = ""): void {
+  const { overlay, phase } = overlayState.indicator;
+  const shown = overlay?.request;
+  if (phase === "recording" || (shown && shown.id !== requestId)) return;
   applyIndicatorState({ phase: "idle", mode: "none", text: "", overlay: null });
 }
 
@@ -72,7 +74,7 @@ function registerSessions(ctx: IpcHandlerContext, registry: IpcRegistry): void {
       stopWaitingForRecording(recording.sessionId);
       return;
     }
-    restIndicator();
+    restIndicator(recording.requestId);
     // First of all to the session that waits for it, whoever stopped it: a session that went on
     // waiting would take the next answer for its transcript.
     if (sendRecordingDoneToActivePanel(recording)) return;
@@ -107,7 +109,7 @@ function openPanel(request: PanelSessionRequest): number {
     includeScreenshot: session.contextSelection.includeScreenshot,
     deferPanelFocus: session.deferPanelFocus,
   });
-  if (!session.recordingAlreadyStarted) restIndicator();
+  if (!session.recordingAlreadyStarted) restIndicator(requestId);
   const isTranscript = trimmed(session.transcript) || trimmed(session.transcriptCleaned);
   // An answer is never the transcript that a session waits for.
   const waitingId = isTranscript && !answer ? sendRecordingDoneToActivePanel(session) : 0;
