@@ -1,5 +1,5 @@
 // Tells which source a place in the built pages comes from, as crash reports name them:
-//   node dev/source-place.ts overlay-CID7ltUF.js:1:23456
+//   node_modules/.bin/node dev/source-place.ts overlay-CID7ltUF.js:1:23456
 
 import { readFileSync } from "node:fs";
 import { SourceMap } from "node:module";

@@ -1,5 +1,5 @@
 // Compares how the recorder changes sample rates with how FFmpeg does it:
-//   node script/bench-audio.ts
+//   node_modules/.bin/node script/bench-audio.ts
 // Level: louder or softer than the ideal. Delay: later than the ideal; a negative one is sound lost
 // at the start. Distortion: what is left of the difference once level and delay are taken out.
 

@@ -1,5 +1,5 @@
 // How much of the computer's sound the meeting recorder takes out of the microphone:
-//   node script/bench-echo.ts
+//   node_modules/.bin/node script/bench-echo.ts
 // Echo removed: while only the computer speaks. Both speak: how far the user's voice stands above
 // everything else, in the microphone as it is and in what the recorder makes of it.
 

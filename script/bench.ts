@@ -116,5 +116,5 @@ const rows = [
 console.log(formatTable(rows));
 console.log(`\nLoad of the machine: ${loadavg()[0]?.toFixed(1)}. Times hold for a quiet one.`);
 console.log(
-  "More: node script/bench-history.ts (history), bench-audio.ts (resampler), bench-echo.ts (meetings)",
+  "More: node_modules/.bin/node script/bench-history.ts (history), bench-audio.ts (resampler), bench-echo.ts (meetings)",
 );

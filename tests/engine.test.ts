@@ -148,9 +148,9 @@ const loseMicrophone = () =>
     await run.tovrin.inPage("engine", "tracks.at(-1).dispatchEvent(new Event('ended')) && null");
   });
 
-async function saySomethingMuted(): Promise<void> {
+async function muted(speak: () => Promise<unknown>): Promise<void> {
   await run.tovrin.inPage("engine", "void (globalThis.isMuted = true)");
-  await speakHolding();
+  await speak();
   await run.tovrin.inPage("engine", "void (globalThis.isMuted = false)");
 }
 
@@ -203,8 +203,8 @@ it.each([
   ["the chord with Space", pressWithSpace, PROCESSED, "start latch end", [], AS_SPOKEN],
   ["a double Escape", escapeTwice, CANCELED, "start cancel", [], NOTHING],
   [
-    "a press too short for a word",
-    () => run.hold(400),
+    "a slip of the key",
+    () => muted(() => run.hold(400)),
     PROCESSED,
     "start cancel",
     ["Recording canceled: Recording was too short."],
@@ -212,7 +212,7 @@ it.each([
   ],
   [
     "silence",
-    saySomethingMuted,
+    () => muted(speakHolding),
     PROCESSED,
     "start cancel",
     ["Recording canceled: No voice detected."],
