@@ -56,6 +56,21 @@ it.each([
   expect(Number(entry?.audio_size_bytes)).toBeGreaterThan(10_000);
 });
 
+it("says that a text was not written which waited for held keys when it was closed", async () => {
+  run.cloud.script.answerNext({ transcript: SENTENCE, content: SENTENCE });
+  await run.hold(1500);
+  await run.press();
+  await delay(1500);
+  await run.tovrin.shell.quit();
+  await run.tovrin.exited;
+  await run.release();
+  const reason = "Tovrin was closed before this was written.";
+  expect(readHistory()).toEqual([
+    expect.objectContaining({ reason }),
+    expect.objectContaining({ reason, words: SENTENCE }),
+  ]);
+});
+
 it("keeps what is being said when Windows shuts down", async () => {
   await run.press();
   const heard = await readLiveTranscript(run);

@@ -24,6 +24,7 @@ const GOOD_ENDINGS = [
   "shown",
   "left on the clipboard",
   "kept with a reason",
+  "kept at a quit",
   "canceled",
 ] as const;
 export type Ending =
@@ -67,6 +68,8 @@ export function findEnding(
     if (isForPanel) return "shown";
     return mayBeOnClipboard ? "left on the clipboard" : "said to be written";
   }
+  // Its user has closed Tovrin over it, and needs nobody to say so.
+  if (entry.reason.startsWith("Tovrin was closed")) return "kept at a quit";
   const hasAnything = entry.audioSize > 0 || entry.words !== "";
   return hasAnything && entry.reason ? "kept with a reason" : "kept without words, sound or reason";
 }
