@@ -30,8 +30,9 @@ import { createVoiceRecording, type VoiceRecording } from "../state/voice-record
 import { untilAborted } from "../until-aborted.ts";
 import { deliverHistoryRetryOutput, processHistoryRetryRequest } from "./history-retry.ts";
 
-/** Whoever speaks on is told only once they rest. */
+/** Whoever speaks on is told only once they rest, when many entries may stand before the failed one. */
 const RETRY_SEARCH_LIMIT = 100;
+/** From there on, the sound is too large to come with its words, and follows them. */
 const LONG_RECORDING_MS = 690_000;
 const LONGEST_SOUND_WAIT_MS = 120_000;
 const SOUND_CHECK_MS = 1000;
