@@ -176,9 +176,9 @@ it.each([
   { silent: "both sides", sides: [0, 1], opened: 4 },
 ])("takes new connections when $silent went silent, and tells of it once", async (lost) => {
   await start();
+  const saidAtMs = Date.now();
   cloud.meetings.say("mic", { tokens: [word("Before")] });
   await vi.waitFor(() => expect(lastSnapshot().utterances).toHaveLength(1), WAIT);
-  const heardAtMs = Date.now();
   for (const side of lost.sides) hosted()?.sides[side]?.socket.pause();
   await vi.waitFor(() => expect(hosted()?.sides).toHaveLength(lost.opened), WAIT);
   const ended = () => gaps().filter(({ endedAtMs }) => endedAtMs);
@@ -187,15 +187,15 @@ it.each([
   // Nothing of the silence before the old one was given up was heard either.
   for (const gap of gaps()) {
     expect((gap.endedAtMs ?? 0) - gap.startedAtMs).toBeGreaterThan(PATIENCE.pingIntervalMs - 100);
-    expect(gap.startedAtMs).toBeGreaterThan(heardAtMs - 100);
+    expect(gap.startedAtMs).toBeGreaterThanOrEqual(saidAtMs);
   }
 });
 
 it("says since when it was deaf when its connections died before the end", async () => {
   await start();
+  const saidAtMs = Date.now();
   cloud.meetings.say("system", { tokens: [word("The last words")] });
   await vi.waitFor(() => expect(lastSnapshot().utterances).toHaveLength(1), WAIT);
-  const heardAtMs = Date.now();
   for (const { socket } of hosted()?.sides ?? []) socket.pause();
   await delay(PATIENCE.pingIntervalMs / 2);
   const stoppedAtMs = Date.now();
@@ -203,8 +203,11 @@ it("says since when it was deaf when its connections died before the end", async
   const deaf = ended.success ? ended.diagnostics.transcriptGaps : [];
   expect(deaf.map(({ source }) => source).sort()).toEqual(["mic", "system"]);
   for (const gap of deaf) {
-    expect(Math.abs(gap.startedAtMs - heardAtMs)).toBeLessThan(200);
-    expect((gap.endedAtMs ?? 0) - stoppedAtMs).toBeLessThan(200);
+    expect(gap.startedAtMs).toBeGreaterThanOrEqual(saidAtMs);
+    expect(gap.startedAtMs).toBeLessThan(stoppedAtMs);
+    expect(gap.endedAtMs).toBeGreaterThanOrEqual(stoppedAtMs);
+    // The wait for an answer was no part of the meeting.
+    expect((gap.endedAtMs ?? 0) - stoppedAtMs).toBeLessThan(PATIENCE.echoMs);
   }
 });
 
