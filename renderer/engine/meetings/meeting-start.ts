@@ -38,7 +38,7 @@ import {
 
 const SIGN_IN_MESSAGE = "Sign in to use meeting transcription.";
 const LISTENING_TEXT = "Listening...";
-const LOADING_TEXT = "Recording. The words appear as soon as the model is loaded.";
+const LOADING_TEXT = "The words appear as soon as the model is loaded.";
 
 /** Settings that change during the meeting are for the next one. */
 function createRunningMeeting(): RunningMeeting {
@@ -176,6 +176,7 @@ async function followLoading(meeting: RunningMeeting, loading: Promise<void>): P
     if (!isRunning()) return;
     meetingSession.finalizing();
     meeting.stopClock();
+    clearMeetingView({ statusText: "Processing...", statusState: "processing" });
     await abandonStart(meeting, describeSetupFailure(error), "meeting:recorder_setup_failed");
   }
 }

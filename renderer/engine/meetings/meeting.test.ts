@@ -490,6 +490,7 @@ test("a local meeting records while its model loads, and ends when that can't be
     statusText: "Error",
     toggleLabel: "Start Meeting",
     errorMessage: `Meeting recording setup failed: ${error}`,
+    transcriptEmptyText: "Start a meeting to begin transcribing.",
   });
   expect(controller.toasts).toMatchObject([{ title: "Local meetings aren't ready" }]);
   expect(controller.pill.at(-1)).toBe("idle");
