@@ -8,6 +8,8 @@ it("holds a repeated toast back until its own time has passed, however often it 
   vi.stubGlobal("api", { showDesktopNotification } as unknown as PageBridge);
   const shown = [0, 4000, 4000, 4000, 4000].map((waitMs) => {
     vi.advanceTimersByTime(waitMs);
+    // Somebody sets the computer's clock back meanwhile.
+    if (waitMs > 0) vi.setSystemTime(0);
     return showRuntimeToast({ message: "Sign in", dedupeKey: "sign-in" });
   });
   vi.useRealTimers();

@@ -14,12 +14,12 @@ import type { ProcessingRoute } from "../../../src/shared/settings/app-config.ts
 
 const DEFAULT_COOLDOWN_MS = 10_000;
 
-/** When each key may show again. */
+/** When each key may show again, on a clock that nobody sets. */
 const deadlines = new Map<string, number>();
 
 function isHeldBack(dedupeKey: string, cooldownMs: number): boolean {
   if (!dedupeKey) return false;
-  const now = Date.now();
+  const now = performance.now();
   if (now < (deadlines.get(dedupeKey) ?? 0)) return true;
   const cooldown = Number(cooldownMs);
   deadlines.set(

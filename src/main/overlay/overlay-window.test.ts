@@ -328,6 +328,8 @@ describe("the overlay window", () => {
     showOverlayToast({ title: "Transcription copied", durationMs: 4000 });
     paint();
     await vi.advanceTimersByTimeAsync(1000);
+    // The computer's clock is put right meanwhile.
+    vi.setSystemTime(Date.now() + 3_600_000);
     Object.assign(shell.cursor, { x: overlay.bounds.x + 9, y: overlay.bounds.y + 9 });
     await vi.advanceTimersByTimeAsync(10_000);
     Object.assign(shell.cursor, { x: 10, y: 10 });

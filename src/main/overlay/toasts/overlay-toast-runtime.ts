@@ -9,7 +9,7 @@ interface OverlayToastRuntimeState {
   readonly unread: readonly OverlayToast[];
   /** Time left when the countdown started or stopped. */
   readonly remainingMs: number;
-  /** 0 while paused. */
+  /** By `performance.now()`, and 0 while paused. */
   readonly countdownStartedAtMs: number;
   readonly paused: boolean;
 }
@@ -53,7 +53,7 @@ function joinUnread({ active, unread }: OverlayToastRuntimeState, toast: Overlay
 
 export function getOverlayToastRemainingMs(
   state: OverlayToastRuntimeState,
-  now = Date.now(),
+  now = performance.now(),
 ): number {
   if (!state.active) return 0;
   const elapsedMs = state.paused ? 0 : Math.max(0, now - state.countdownStartedAtMs);
@@ -63,7 +63,7 @@ export function getOverlayToastRemainingMs(
 export function activateOverlayToast(
   state: OverlayToastRuntimeState,
   toast: OverlayToast,
-  now = Date.now(),
+  now = performance.now(),
 ): OverlayToastRuntimeState {
   const { joined, others } = joinUnread(state, toast);
   return {
@@ -87,7 +87,7 @@ export function queueOverlayToast(
 
 export function pauseOverlayToast(
   state: OverlayToastRuntimeState,
-  now = Date.now(),
+  now = performance.now(),
 ): OverlayToastRuntimeState {
   if (!state.active || state.paused) return state;
   return {
@@ -100,7 +100,7 @@ export function pauseOverlayToast(
 
 export function resumeOverlayToast(
   state: OverlayToastRuntimeState,
-  now = Date.now(),
+  now = performance.now(),
 ): OverlayToastRuntimeState {
   if (!state.active || !state.paused) return state;
   return { ...state, countdownStartedAtMs: now, paused: false };
@@ -136,7 +136,7 @@ export function reconcileOverlayToastForIndicatorState(
   const waiting = indicatorActive || active ? null : takePendingOverlayToast(state);
   if (!waiting?.toast) return { state, transition: "none" };
   return {
-    state: activateOverlayToast(waiting.state, waiting.toast, Date.now()),
+    state: activateOverlayToast(waiting.state, waiting.toast),
     transition: "activated-pending",
   };
 }
