@@ -55,15 +55,15 @@ export function applyOverlayWaveformLevel(level: number): void {
 export function handleEngineVoiceInterruption(): boolean {
   if (!isOverlayIndicatorActive()) return false;
   const label = overlayState.indicator.mode === "copilot" ? "Copilot" : "Recording";
-  const advice = rescueWords()
-    ? "What you said until then is in the history."
-    : "Please try again.";
+  const isInHistory = rescueWords();
+  const advice = isInHistory ? "What you said until then is in the history." : "Please try again.";
   applyIndicatorState({ phase: "idle", mode: "none", text: "", overlay: null });
   showOverlayToast({
     title: "Recording interrupted",
     message: `${label} stopped because the app needed to recover. ${advice}`,
     variant: "warning",
     durationMs: 5000,
+    isUnwritten: isInHistory,
   });
   return true;
 }

@@ -473,4 +473,24 @@ describe("an engine that goes in the middle of a recording", () => {
     await vi.advanceTimersByTimeAsync(0);
     expect(engine.webContents.loads).toBe(2);
   });
+
+  it("tells again where the words are when its user speaks on at once", async () => {
+    const {
+      applyIndicatorState,
+      handleEngineVoiceInterruption,
+      rescueInterruptedWordsWith,
+      shown,
+    } = await openOverlay();
+    const afterwards = [true, false].map((isRescued) => {
+      rescueInterruptedWordsWith(() => isRescued);
+      applyIndicatorState(RECORDING);
+      handleEngineVoiceInterruption();
+      applyIndicatorState(RECORDING);
+      applyIndicatorState(IDLE);
+      const { phase } = shown();
+      vi.advanceTimersByTime(10_000);
+      return phase;
+    });
+    expect(afterwards).toEqual(["toast", "hidden"]);
+  });
 });
