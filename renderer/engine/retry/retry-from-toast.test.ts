@@ -108,7 +108,8 @@ it("writes all that failed in the order spoken, after what is still on its way",
   const spoken = createVoiceRecording({ task: "dictation" });
   beginRecording(spoken);
   letGoOfRecording();
-  const retry = retryFromToast(["first", "second"]);
+  // The first was tried before, and failed again when the second had failed already.
+  const retry = retryFromToast(["second", "first"]);
   answer("second");
   await settle();
   answer("first");

@@ -82,9 +82,10 @@ async function loadFailedEntries(
   // Their sound may still be read, or the disk have been full, with room by now.
   await untilRequestsAreSaved();
   const rows = await listEntriesWithSound(requestIds, signal);
-  const candidates = requestIds.flatMap(
-    (requestId) => findRetryableFailedEntry(rows, requestId) ?? [],
-  );
+  // The toast has them in the order in which they failed, some of them for the second time.
+  const candidates = requestIds
+    .flatMap((requestId) => findRetryableFailedEntry(rows, requestId) ?? [])
+    .sort((a, b) => a.id - b.id);
   if (candidates.length === 0) {
     throw new Error("No failed recording with audio is available to retry.");
   }
