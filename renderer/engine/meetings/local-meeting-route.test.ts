@@ -21,14 +21,14 @@ function createRecogniser() {
       const sequence = Math.min(frames.length, recogniser.pace);
       if (sequence > 0) tell({ type: "audio-processed", sessionId, sequence } as LocalSpeechEvent);
     },
-    write(text: string, start: number, end: number, keptCount = 0) {
+    write(text: string, start: number, end: number, { keptCount = 0, isFinal = true } = {}) {
       const utterance = { id: "", speaker: "Speaker A", start, end, text, words: [] };
       tell({
         type: "meeting-snapshot",
         sessionId: recogniser.latest()?.sessionId ?? "",
-        isFinal: true,
+        isFinal,
         keptCount,
-        utterances: [{ ...utterance, isFinal: true }],
+        utterances: [{ ...utterance, isFinal }],
       });
     },
   };
@@ -110,7 +110,7 @@ test("a recogniser that ends is followed by one that gets what was not written d
   await route.hear(4);
   expect(recogniser.latest()?.frames).toEqual(upTo(13, 25));
   recogniser.write("After", 0.5, 1);
-  recogniser.write("Then", 1, 1.1, 1);
+  recogniser.write("Then", 1, 1.1, { keptCount: 1 });
   expect(getMeetingStatus().errorMessage).toBe("");
   expect(getMeetingView()).toMatchObject({
     finalizedUtterances: [
@@ -123,6 +123,21 @@ test("a recogniser that ends is followed by one that gets what was not written d
   await route.stop();
   const { sessionId } = recogniser.latest() ?? {};
   expect(api.stopLocalRealtimeAsr).toHaveBeenCalledWith({ sessionId, sequence: 14 });
+});
+
+test("a long sentence in the middle of which its recogniser ends is there to the last word", async () => {
+  const route = await startRoute();
+  await route.hear(400);
+  recogniser.write("It went on and on", 0, 39.5, { isFinal: false });
+  Object.assign(recogniser.latest() ?? {}, { hasEnded: true });
+  await route.hear(5);
+  expect(recogniser.latest()?.frames).toEqual(upTo(396, 405));
+  recogniser.write("and on", 0, 1);
+  expect(getMeetingView().finalizedUtterances).toMatchObject([
+    { text: "It went on and on", isFinal: true },
+    { text: "and on", start: 39.5 },
+  ]);
+  await route.stop();
 });
 
 test("nothing is lost while the model loads, though the first try fails and the meeting ends", async () => {

@@ -155,10 +155,15 @@ export async function startLocalMeetingRealtime(meeting: RunningMeeting): Promis
       throw new Error(answer.error || "Could not start local meeting transcription.");
     }
     addGapUntil(firstKept);
+    // The beginning of a long sentence can't be heard again, so all of it stays as it was understood.
+    const keptFrom = firstKept * FRAME_SECONDS;
+    const cut = transcript.filter(
+      ({ isFinal, start, end }) => !isFinal && start < keptFrom && end > keptFrom,
+    );
+    forgetUntil(Math.floor(Math.max(0, ...cut.map(({ end }) => end)) / FRAME_SECONDS));
     next.pieces.push({ from: 0, frame: firstKept });
-    // Nobody will hear the rest of the others again.
     next.before = transcript
-      .filter(({ isFinal, end }) => isFinal || end <= firstKept * FRAME_SECONDS)
+      .filter(({ isFinal, start }) => isFinal || start < firstKept * FRAME_SECONDS)
       .map((utterance) => ({ ...utterance, isFinal: true }));
     nextToSend = firstKept;
     framesThatMayWait = Math.max(MAX_FRAMES_BEHIND, keptFrames.length);
