@@ -26,7 +26,7 @@
 #define HEARTBEAT_MS 5000
 #define BUSY_PROGRAM_TIMEOUT_MS 10000
 #define WAKE_EVERY_MS 15
-#define WAKE_FOR_MS 300 /* as long as the clipboard keeps the text */
+#define WAKE_FOR_MS 1000 /* as long as the clipboard keeps the text */
 #define KEYCODES 256
 #define NAME_SIZE 16
 #define PROGRAM_SIZE 64

@@ -30,6 +30,8 @@ export interface Desktop {
   clearText(): Promise<void>;
   /** As if it had been typed before; the caret stands behind it. */
   writeText(text: string): Promise<void>;
+  /** The page hangs, and its browser goes on. */
+  hangPage(ms: number): Promise<void>;
   screenshot(file: string): Promise<void>;
   stop(): Promise<void>;
 }
@@ -99,6 +101,11 @@ export async function startDesktop(): Promise<Desktop> {
       keepOutOfLogs(text);
       return field.fill(text);
     },
+    hangPage: (ms) =>
+      page.evaluate((hangMs) => {
+        const end = performance.now() + hangMs;
+        while (performance.now() < end);
+      }, ms),
     screenshot: async (file) => {
       const source = ["-f", "x11grab", "-i", `${env.DISPLAY}`, "-frames:v", "1"];
       await run("ffmpeg", ["-v", "error", "-y", ...source, file]);
