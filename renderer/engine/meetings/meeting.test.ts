@@ -214,12 +214,15 @@ const devices = Object.assign(new EventTarget(), {
 });
 
 let controller: ReturnType<typeof createController>;
-let startsAtMs = Date.now();
+let sinceFirstTestMs = 0;
+let startsAtMs = 0;
 
 beforeEach(() => {
   // Toasts hold back their like for a while, from one test to the next as well.
-  startsAtMs += 3_600_000;
-  vi.useFakeTimers({ now: startsAtMs });
+  sinceFirstTestMs += 3_600_000;
+  vi.useFakeTimers();
+  vi.advanceTimersByTime(sinceFirstTestMs);
+  startsAtMs = Date.now();
   vi.spyOn(console, "info").mockReturnValue();
   openTracks = [];
   audio.lastFrame = null;
