@@ -58,7 +58,10 @@ const SLICE_MS = 50;
 const HOTKEY = ["Ctrl", "Meta"];
 const KEYSTROKE_MS = 5;
 const REPEAT_MS = 300;
-/** The controller gives up on its helper programs itself; the engine counts on its answer. */
+/**
+ * The controller gives up on its helper programs itself, and on a session that the service doesn't
+ * open; the engine counts on its answer.
+ */
 const CONTROLLER_LIMIT_MS = 150_000;
 const CONTROLLER_DELAY_MS = 2000;
 const LONGEST_REQUEST_MS = 400_000;
@@ -281,8 +284,8 @@ async function startEngine(seed: number) {
     check(channel, args);
     const limit = Promise.withResolvers<never>();
     const fail = () => limit.reject(new Error("The helper did not answer."));
-    const isService = channel === "execution-session-create" || channel === "ai-audio-run";
-    const timer = isService ? undefined : setTimeout(fail, CONTROLLER_LIMIT_MS);
+    const isUpload = channel === "ai-audio-run";
+    const timer = isUpload ? undefined : setTimeout(fail, CONTROLLER_LIMIT_MS);
     const work = Promise.resolve(requests[channel]?.(...(args as never[])) ?? { success: true });
     return Promise.race([work, limit.promise]).finally(() => clearTimeout(timer));
   };
