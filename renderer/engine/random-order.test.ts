@@ -296,7 +296,9 @@ async function startEngine(seed: number) {
 
   wire.sendHotkey = (trigger) => {
     const isStop = trigger.gesture.startsWith("stop-latched-");
-    if (isStop && isPressedToSpeak) faults.push("whoever wants to speak is taken to have spoken");
+    // What the mouse has begun meanwhile ends with the press.
+    if (isStop && isPressedToSpeak && !isListening())
+      faults.push("whoever wants to speak is taken to have spoken");
     lastSent = { number: trigger.number, atMs: performance.now() };
     tell(trigger.event, trigger);
   };

@@ -117,9 +117,10 @@ const MOVES: Moves = {
         : { next: { name: "tapped", downAtMs, releasedAtMs: atMs } },
     latchKey: ({ downAtMs }, { mode, atMs }) =>
       latchByKey(mode, atMs, { downAtMs, releasedAtMs: null }),
-    // Even if nothing is recorded any more: a hold always comes to its release.
+    // Even if nothing is recorded any more: a hold always comes to its release. What goes on without it
+    // was begun with the mouse, just before the press, and ends with that as well.
     told: (state, { recording }) => ({
-      next: recording?.isLatched ? latchedHeld(recording.mode) : state,
+      next: recording?.isLatched ? { name: "stopArmed", mode: recording.mode } : state,
     }),
   },
   tapped: {

@@ -169,6 +169,13 @@ it.each([
     1,
     ["down stop-latched-dictation"],
   ],
+  [
+    "ends one that the mouse had begun while its microphone was still closed",
+    PRESS,
+    LATCHED_RECORDING,
+    1,
+    ["down stop-latched-dictation"],
+  ],
   ["ends a hold", `${PRESS}1000-Meta`, WRITING, 1, ["up hold-dictation"]],
   [
     "ends a hold that was to become a question",
