@@ -121,6 +121,23 @@ describe("a question's context", () => {
     expect((await capture()).capture?.missing).toEqual(missing);
   });
 
+  it("never has what came after the question went out", async () => {
+    const late = Promise.withResolvers<typeof picture>();
+    api.captureDesktopSourceThumbnail.mockReturnValue(late.promise);
+    const snapshot = createCopilotContextSnapshot();
+    const { screenshot } = snapshot;
+    const resolve = async () => {
+      const context = resolveCopilotContext(snapshot, { includeScreenshot: true });
+      await vi.advanceTimersByTimeAsync(2000);
+      return toCloudContext(await context);
+    };
+    const sent = await resolve();
+    late.resolve(picture);
+    await screenshot;
+    expect(sent.capture?.missing).toEqual(["screenshot"]);
+    expect(await resolve()).toEqual(sent);
+  });
+
   it("stays with its window when another one comes to the front", async () => {
     const other = { ...window, title: "Mail", hwnd: "8" };
     const changed = { status: "source_changed", available: false, text: "", error: "changed" };

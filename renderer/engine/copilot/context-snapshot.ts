@@ -29,10 +29,10 @@ const CONTEXT_WAIT_MS = 2000;
  */
 export interface CopilotContextSnapshot {
   readonly windowInfo: Promise<ActiveWindowInfo | null>;
-  readonly selectedText: Promise<SelectedTextCapture>;
+  selectedText: Promise<SelectedTextCapture | null>;
   /** The window as it can be captured, still without its picture. */
   readonly source: Promise<ScreenshotSeed | null>;
-  readonly screenshot: Promise<ScreenshotSeed | null>;
+  screenshot: Promise<ScreenshotSeed | null>;
   readonly stageTimings: TraceDetail[];
 }
 
@@ -87,6 +87,11 @@ export async function resolveCopilotContext(
     inTime(snapshot?.selectedText),
     includeScreenshot ? inTime(snapshot?.screenshot) : null,
   ]);
+  // Whoever tells later what the question was about must not name what came after it.
+  if (snapshot) {
+    snapshot.selectedText = Promise.resolve(selection);
+    if (includeScreenshot) snapshot.screenshot = Promise.resolve(screenshotSeed);
+  }
   // The selection's window counts only when there is no other: it may be one that came later.
   const windowInfo = window ?? selection?.windowInfo ?? null;
   const missing: ContextPart[] = [];
