@@ -12,10 +12,14 @@ const OURS =
 
 type Voice = "slt" | "rms";
 
-function say(text: string, voice: Voice, gain: number): Float32Array {
+function say(text: string, voice: Voice): Float32Array {
   const samples = new Int16Array(speak(text.repeat(4), voice).pcm.slice().buffer);
-  return Float32Array.from(samples, (sample) => (gain * sample) / 32768);
+  return Float32Array.from(samples, (sample) => sample / 32768);
 }
+
+/** Spoken once for all: on a busy machine that takes much longer than to listen. */
+const OTHERS = { slt: say(THEIRS, "slt"), rms: say(THEIRS, "rms") };
+const USERS = { slt: say(OURS, "slt"), rms: say(OURS, "rms") };
 
 const toPcm = (samples: Float32Array) =>
   new Uint8Array(Int16Array.from(samples, (sample) => 32767 * sample).buffer);
@@ -23,9 +27,9 @@ const toPcm = (samples: Float32Array) =>
 /** `echo` is how loud, and how many samples later, the microphone hears the computer. */
 function countWarnings(voices: [others: Voice, user: Voice], userGain: number, echo: number[]) {
   const [gain = 0, delay = 0] = echo;
-  const others = say(THEIRS, voices[0], 1);
-  const user = say(OURS, voices[1], userGain);
-  const mic = others.map((_, i) => (user[i] ?? 0) + gain * (others[i - delay] ?? 0));
+  const others = OTHERS[voices[0]];
+  const user = USERS[voices[1]];
+  const mic = others.map((_, i) => userGain * (user[i] ?? 0) + gain * (others[i - delay] ?? 0));
   const canceller = new StreamingMeetingAec();
   const hearsEcho = createEchoWatch();
   let warnings = 0;
