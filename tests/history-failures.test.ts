@@ -140,7 +140,7 @@ it("finds the words of a dictation again after its page or all of Tovrin was kil
   await waitFor("the words", () => readWords().length === 2);
   expect(readWords()).toEqual([first, second].map((heard) => expect.stringContaining(heard)));
   for (const { audioSize } of readStored(home)) expect(audioSize).toBeGreaterThan(50_000);
-  const isTold = `document.body?.innerText.includes("while you spoke")`;
+  const isTold = `document.body?.innerText.includes("Tovrin ended before")`;
   // The page may only just begin to load.
   const lookAtOverlay = () => next?.inPage<boolean>("overlay", isTold).catch(() => false);
   await waitFor("word of it", lookAtOverlay);

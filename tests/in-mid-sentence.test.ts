@@ -8,6 +8,7 @@ import { CLOUD_PATHS } from "../src/shared/cloud/protocol.ts";
 import { type DictationRun, startDictation, useTransport } from "./harness/dictation.ts";
 import { readLiveTranscript } from "./harness/spoken-dictation.ts";
 import { waitFor } from "./harness/start-shell.ts";
+import { startTovrin } from "./harness/start-tovrin.ts";
 
 // Whatever ends Tovrin, what was said by then is found in the history.
 
@@ -38,7 +39,7 @@ function readHistory() {
 it.each([
   { when: "while somebody speaks", isReleased: false },
   { when: "while the text is being written", isReleased: true },
-])("keeps everything when it is closed $when", async ({ isReleased }) => {
+])("keeps all when closed $when, and says so at the next start", async ({ isReleased }) => {
   run.cloud.script.answerNext({ transcript: SENTENCE, content: SENTENCE, delayMs: 20_000 });
   await run.press();
   const heard = await readLiveTranscript(run);
@@ -54,6 +55,15 @@ it.each([
     words: expect.stringContaining(heard),
   });
   expect(Number(entry?.audio_size_bytes)).toBeGreaterThan(10_000);
+
+  const next = startTovrin({ home, env: run.desktop.env });
+  try {
+    const isTold = `document.body?.innerText.includes("Recording interrupted")`;
+    // The page may only just begin to load.
+    await waitFor("the notice", () => next.inPage<boolean>("overlay", isTold).catch(() => false));
+  } finally {
+    await next.stop();
+  }
 });
 
 it("says that a text was not written which waited for held keys when it was closed", async () => {

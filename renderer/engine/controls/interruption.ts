@@ -1,4 +1,5 @@
 import { awaitWithTimeout } from "../../../src/shared/await-with-timeout.ts";
+import { CLOSED_MESSAGE } from "../../../src/shared/history/history-entry-payload.ts";
 import type { OverlayToastAction } from "../../../src/shared/overlay/overlay-toast.ts";
 import { teardownQuickRecordingMicrophone } from "../audio/microphone.ts";
 import { untilRequestsAreSaved } from "../history/save-request.ts";
@@ -72,7 +73,7 @@ export async function keepRecordings(): Promise<void> {
     if (isListening()) await toggleRecording();
     await awaitWithTimeout(untilAllIsWritten(), TEXT_WAIT_MS, undefined);
   }
-  interruptRecordings("Tovrin was closed before this was written.");
+  interruptRecordings(CLOSED_MESSAGE);
   await untilAllIsWritten();
   await untilRequestsAreSaved();
   await meetingEnded;

@@ -106,9 +106,10 @@ function keepSpokenWords(ctx: IpcHandlerContext) {
     if (!drafts.turnIntoEntries()) return;
     showOverlayToast({
       title: "Recording interrupted",
-      message: "Tovrin ended while you spoke. What you said until then is in the history.",
+      message: "Tovrin ended before your text was written. What you said is in the history.",
       variant: "warning",
       durationMs: 10_000,
+      isUnwritten: true,
     });
   });
   indicatorChanged.subscribe(drafts.follow);

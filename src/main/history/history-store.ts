@@ -197,10 +197,11 @@ export class HistoryStore {
     return this.#insert("requests", buildRequestEntryRow(entry));
   }
 
-  findRequest(requestId: string): { hasAudio: boolean } | null {
-    const sql = "SELECT audio_size_bytes > 0 AS hasAudio FROM request_runs WHERE request_id = ?";
-    const row = this.#get<{ hasAudio: number | null }>(sql, requestId);
-    return row && { hasAudio: row.hasAudio === 1 };
+  findRequest(requestId: string): { hasAudio: boolean; errorMessage: string | null } | null {
+    const sql = `SELECT audio_size_bytes > 0 AS hasAudio, error_message AS errorMessage
+      FROM request_runs WHERE request_id = ?`;
+    const row = this.#get<{ hasAudio: number | null; errorMessage: string | null }>(sql, requestId);
+    return row && { ...row, hasAudio: row.hasAudio === 1 };
   }
 
   /** For an entry that was saved before its sound was ready. */

@@ -9,7 +9,10 @@ import {
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { buildHistoryEntryPayload } from "../../shared/history/history-entry-payload.ts";
+import {
+  buildHistoryEntryPayload,
+  CLOSED_MESSAGE,
+} from "../../shared/history/history-entry-payload.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import { refuseSoundUnlessSaved } from "./history-changed.ts";
 import { HistoryStore } from "./history-store.ts";
@@ -85,6 +88,23 @@ it("keeps the latest words of a running request, and tells once that somebody wa
     },
   ]);
   expect(startAgain().turnIntoEntries()).toBe(false);
+});
+
+it("tells at the next start, once, of what Tovrin was closed over", () => {
+  const close = (requestId: string, finalText: string) => {
+    show(requestId, finalText);
+    pass(1000);
+    const entry = buildHistoryEntryPayload({ requestId, finalText, errorMessage: CLOSED_MESSAGE });
+    store.insertEntry(entry);
+    drafts.noteSaved(entry);
+  };
+  close("silent", "");
+  expect(startAgain().turnIntoEntries()).toBe(false);
+  close("spoken", "one");
+  expect(startAgain().turnIntoEntries()).toBe(true);
+  expect(startAgain().turnIntoEntries()).toBe(false);
+  expect(readEntries()).toHaveLength(2);
+  expect(readFiles()).toEqual([]);
 });
 
 it("leaves nothing of a request that was saved or thrown away", () => {

@@ -1,6 +1,7 @@
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import {
   buildHistoryEntryPayload,
+  CLOSED_MESSAGE,
   getHistoryMode,
   type HistoryEntryPayload,
 } from "../../shared/history/history-entry-payload.ts";
@@ -102,6 +103,7 @@ export function createRequestDrafts(
     // Tovrin may have ended right after the entry was saved.
     const saved = store.findRequest(requestId);
     if (saved) {
+      wasCutShort ||= saved.errorMessage === CLOSED_MESSAGE;
       finish(requestId, saved.hasAudio);
       return;
     }
@@ -195,8 +197,12 @@ export function createRequestDrafts(
       if (keepsSound()) files.addSound(sound);
     },
 
-    noteSaved({ requestId, audio }: HistoryEntryPayload): void {
-      if (requestId) finish(requestId, audio !== null);
+    noteSaved({ requestId, audio, ...entry }: HistoryEntryPayload): void {
+      if (!requestId) return;
+      const isAnyKept = audio !== null || entry.originalText !== "" || entry.finalText !== "";
+      // Its user is leaving: the next start comes upon it, and tells them.
+      if (isAnyKept && entry.errorMessage === CLOSED_MESSAGE) return;
+      finish(requestId, audio !== null);
     },
 
     keepRefused(entry: HistoryEntryPayload): void {

@@ -9,6 +9,9 @@ const HISTORY_STATUSES = ["success", "warning", "error"] as const;
 const MAX_PROCESS_NAME_CHARS = 120;
 const MAX_WINDOW_TITLE_CHARS = 200;
 
+/** Why a text is in the history only. Its user hears of it at the next start. */
+export const CLOSED_MESSAGE = "Tovrin was closed before this was written.";
+
 export type HistoryMode = (typeof HISTORY_MODES)[number];
 export type HistoryStatus = (typeof HISTORY_STATUSES)[number];
 
