@@ -15,30 +15,19 @@ export type HotkeyActionDecision = {
 };
 
 export function decideHotkeyAction(trigger: {
-  phase?: unknown;
-  effectiveMode?: unknown;
+  phase: HotkeyPhase;
+  effectiveMode: RecordingHotkeyMode;
   isRecording: boolean;
   startedOnDown: boolean;
-  pressDurationMs?: unknown;
+  pressDurationMs: number | null;
 }): HotkeyActionDecision {
-  if (normalizeHotkeyPhase(trigger.phase) === "down") {
+  if (trigger.phase === "down") {
     return trigger.isRecording
       ? { action: "stop", nextStartedOnDown: false }
       : { action: "start", nextStartedOnDown: true };
   }
-  const endsHold =
-    normalizeRecordingHotkeyMode(trigger.effectiveMode) === "hold" &&
-    trigger.isRecording &&
-    trigger.startedOnDown;
+  const endsHold = trigger.effectiveMode === "hold" && trigger.isRecording && trigger.startedOnDown;
   if (!endsHold) return { action: "none", nextStartedOnDown: false };
-  const wasTooShort = Number(trigger.pressDurationMs) < MIN_HOLD_RECORDING_DURATION_MS;
+  const wasTooShort = (trigger.pressDurationMs ?? 0) < MIN_HOLD_RECORDING_DURATION_MS;
   return { action: wasTooShort ? "cancel" : "stop", nextStartedOnDown: false };
-}
-
-function normalizeHotkeyPhase(value: unknown): HotkeyPhase {
-  return value === "up" ? "up" : "down";
-}
-
-function normalizeRecordingHotkeyMode(value: unknown): RecordingHotkeyMode {
-  return value === "hold" ? "hold" : "toggle";
 }

@@ -1,5 +1,5 @@
 import type { OnboardingPracticeFeature } from "../../../src/shared/engine/engine-commands.ts";
-import { getRuntimeField, setRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
+import { setRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
 import type { TriggerContext, VoiceSessionTask } from "../../../src/shared/engine/voice-types.ts";
 import type {
   HotkeyEventName,
@@ -15,9 +15,11 @@ import {
 import { getCopilotAvailability } from "../state/copilot-availability.ts";
 import { readControllerImproveWriting } from "../state/improve-writing.ts";
 import { isListening, recordingLifecycle } from "../state/runtime-state.ts";
+import { getActiveTask, isCopilotTask } from "../state/task.ts";
 import { isLatchTriggerContext } from "../state/trigger.ts";
 import { decideHotkeyAction, type HotkeyActionDecision } from "./hotkey-behavior.ts";
 import { cancelQuickRecording, latchActiveRecording, toggleRecording } from "./runtime-actions.ts";
+import { resolveCopilotSwitchMode } from "./task-switching.ts";
 
 const DUPLICATE_WINDOW_MS = 300;
 
@@ -66,11 +68,6 @@ function normalizeEngineHotkeyTrigger(
   };
 }
 
-const getCurrentTask = (): VoiceSessionTask => getRuntimeField("currentMode") || "transcription";
-
-const isDictationTask = (task: VoiceSessionTask): boolean =>
-  task === "transcription" || task === "dictation";
-
 /** A question for the chat is still a question. */
 const isSameRecordingTask = (requested: VoiceSessionTask, current: VoiceSessionTask): boolean =>
   requested === current || (requested === "copilot" && current === "copilotChat");
@@ -83,17 +80,14 @@ function logHotkeyLatchStage(stage: string, details: Record<string, unknown>): v
       ...details,
       active: isListening(),
       busy: recordingLifecycle.isBusy,
-      mode: getCurrentTask(),
+      mode: getActiveTask(),
     }),
   );
 }
 
 /** What is practised answers into the practice's field, never into the chat. */
-function resolveCopilotHotkeyTask(practice: OnboardingPractice): VoiceSessionTask {
-  if (practice.feature === "copilot") return "copilot";
-  const copilot = getRuntimeField("config")?.app?.copilot;
-  return copilot?.openChatByDefaultOnHotkey === true ? "copilotChat" : "copilot";
-}
+const resolveCopilotHotkeyTask = ({ feature }: OnboardingPractice): VoiceSessionTask =>
+  feature === "copilot" ? "copilot" : resolveCopilotSwitchMode();
 
 async function resolveHotkeyTargetTask(
   eventTask: HotkeyTask,
@@ -122,14 +116,14 @@ async function stopOrSwitch(
   trigger: EngineHotkeyTrigger,
   practice: OnboardingPractice,
 ): Promise<void> {
-  if (eventTask !== "copilot" && isDictationTask(getCurrentTask())) {
+  if (eventTask !== "copilot" && !isCopilotTask(getActiveTask())) {
     await toggleRecording(null, trigger);
     return;
   }
   const target = await resolveHotkeyTargetTask(eventTask, practice);
   // A cancel may have ended the recording meanwhile, and toggling would then start a new one.
   if (!isListening()) return;
-  await toggleRecording(isSameRecordingTask(target, getCurrentTask()) ? null : target, trigger);
+  await toggleRecording(isSameRecordingTask(target, getActiveTask()) ? null : target, trigger);
 }
 
 export type EngineHotkeyHandler = ReturnType<typeof createEngineHotkeyHandler>;
@@ -183,7 +177,7 @@ export function createEngineHotkeyHandler() {
     trigger: EngineHotkeyTrigger,
   ): Promise<void> {
     const requestedMode = await resolveHotkeyTargetTask(eventTask, practice);
-    const isSame = isSameRecordingTask(requestedMode, getCurrentTask());
+    const isSame = isSameRecordingTask(requestedMode, getActiveTask());
     logHotkeyLatchStage(
       isSame ? "engine_latch_existing_recording" : "engine_latch_switch_recording",
       {
