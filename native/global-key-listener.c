@@ -27,6 +27,7 @@
 #define BUSY_PROGRAM_TIMEOUT_MS 10000
 #define WAKE_EVERY_MS 15
 #define WAKE_FOR_MS 1000 /* as long as the clipboard keeps the text */
+#define NOBODY_WAITS -1 /* the answers reach the window manager, too, and XFCE's logs an error for a 0 */
 #define KEYCODES 256
 #define NAME_SIZE 16
 #define PROGRAM_SIZE 64
@@ -270,7 +271,7 @@ static void end_awaited(Display *display, bool taken) {
  * next one needed the clipboard. So it is told something else.
  */
 static void wake_program(Display *display) {
-  ask_whether_alive(display, woken.window, 0);
+  ask_whether_alive(display, woken.window, NOBODY_WAITS);
   woken.next_ms = now_ms() + WAKE_EVERY_MS;
   if (woken.next_ms > woken.until_ms) woken.window = None;
 }
