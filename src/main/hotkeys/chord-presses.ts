@@ -30,6 +30,7 @@ export function createChordPresses(
   }
 
   return {
+    isPressed: () => isPressed,
     /** An empty key is one that repeats: a latch key would start one recording after the other. */
     keyDown(key: string): void {
       const heldCount = getHeldBaseKeys().length;

@@ -9,24 +9,17 @@ export const isModifierKey = (key: string): boolean => MODIFIER_KEYS.includes(ke
 export type HeldKeys = ReturnType<typeof createHeldKeys>;
 
 /** Which keys are down, and who waits until they are up. */
-export function createHeldKeys(getChords: () => HotkeyChords | null, isSpeaking: () => boolean) {
+export function createHeldKeys(getChords: () => HotkeyChords | null, isHeldToSpeak: () => boolean) {
   /** When each key went down, for the gestures. A key whose release got lost is swept out. */
   const pressed = new Map<string, number>();
   /** What the listener says is down, for those who wait for the release. */
   const observed = new Set<string>();
-  const waits = createGestureReleaseWaits(
-    getObservedGestureKeys,
-    () => isHotkeyHeld() && isSpeaking(),
-  );
+  const waits = createGestureReleaseWaits(getObservedGestureKeys, isHeldToSpeak);
 
   /** The keys of the hotkeys, and all modifiers: while one is down, no paste is safe. */
   function getObservedGestureKeys(): string[] {
     const keys = new Set([...(getChords()?.gestureKeys ?? []), ...MODIFIER_KEYS]);
     return [...keys].filter((key) => observed.has(key));
-  }
-
-  function isHotkeyHeld(): boolean {
-    return getChords()?.baseKeys.every((key) => observed.has(key)) === true;
   }
 
   const waitForRelease: GestureReleaseWait = async (options) => {
@@ -43,7 +36,6 @@ export function createHeldKeys(getChords: () => HotkeyChords | null, isSpeaking:
     pressed: pressed as ReadonlyMap<string, number>,
     observed: observed as ReadonlySet<string>,
     getObservedGestureKeys,
-    isHotkeyHeld,
     waitForRelease,
     /** False for a key that repeats. */
     press(key: string): boolean {

@@ -319,6 +319,16 @@ it("goes on with a hold when a recording of a new shortcut ends that never began
   expect(sent.map(({ payload }) => payload.phase)).toEqual(["down", "up"]);
 });
 
+it("lends a key to whoever still holds one key of the hotkey and speaks on", () => {
+  const { registrar, press } = startRegistrar();
+  const cancel = vi.fn();
+  registrar.borrowKeys({ Escape: cancel });
+  press(`${PRESS}500-Ctrl 600+Escape 700-Escape`);
+  expect(cancel).toHaveBeenCalledOnce();
+  press("800-Meta 900+Escape 1000-Escape");
+  expect(cancel).toHaveBeenCalledOnce();
+});
+
 it("waits until the gesture keys have stayed up", async () => {
   const { registrar, press } = startRegistrar();
   press(PRESS);
@@ -342,7 +352,7 @@ it("waits until the gesture keys have stayed up", async () => {
 
   press("500-Shift 1000+Ctrl 1000+Meta");
   const speaking = registrar.waitForGestureKeysReleased({ timeoutMs: 5000, settleMs: 40 });
-  press("60000-Ctrl 60000-Meta");
+  press("3000-Ctrl 60000-Meta");
   vi.advanceTimersByTime(40);
   expect(await speaking).toMatchObject({ released: true });
 });

@@ -75,7 +75,11 @@ export function createNativeHotkeyRegistrar(
   let borrowedKeys: Readonly<Record<string, () => void>> = {};
 
   const recording = followRecording((told) => move({ type: "told", recording: told }));
-  const heldKeys = createHeldKeys(() => chords, recording.isSpeaking);
+  const isHotkeyHeld = () => presses?.isPressed() === true;
+  const heldKeys = createHeldKeys(
+    () => chords,
+    () => isHotkeyHeld() && recording.isSpeaking(),
+  );
   const ownPaste = createOwnPaste(heldKeys.observed);
 
   function registerHotkey(config: AppConfig): void {
@@ -123,7 +127,7 @@ export function createNativeHotkeyRegistrar(
     const isNew = heldKeys.press(key);
     if (captureMode) return;
     presses?.keyDown(isNew ? key : "");
-    if (isNew && heldKeys.isHotkeyHeld() && listBorrowedKeys().includes(key)) borrowedKeys[key]?.();
+    if (isNew && isHotkeyHeld() && listBorrowedKeys().includes(key)) borrowedKeys[key]?.();
   }
 
   /** Under a hotkey without modifiers, such as F9, the shell's own shortcuts are heard. */
