@@ -101,15 +101,17 @@ function createApi() {
   };
 }
 let api = createApi();
-let clock = Date.now();
+let sinceFirstTestMs = 0;
+let clock = 0;
 
 beforeEach(() => {
   vi.useFakeTimers({
     toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval", "Date", "performance"],
   });
   // Past the cool-down of the toasts that the last test showed.
-  clock += 60_000;
-  vi.setSystemTime(clock);
+  sinceFirstTestMs += 120_000;
+  vi.advanceTimersByTime(sinceFirstTestMs);
+  clock = Date.now();
   api = createApi();
   saved.length = 0;
   startAudioGraph = async () => {};
