@@ -13,7 +13,7 @@ export function findAnalyserObstacle(stream: MediaStream | null | undefined): st
   return typeof AudioContext === "function" ? "" : ANALYSER_NOT_AVAILABLE;
 }
 
-function computeFrameRms(samples: ArrayLike<number> | null | undefined): number {
+export function computeFrameRms(samples: ArrayLike<number> | null | undefined): number {
   if (!samples?.length) return 0;
   let sum = 0;
   for (let i = 0; i < samples.length; i += 1) {

@@ -1,3 +1,5 @@
+import type { Pcm16Chunk } from "../../../src/shared/audio/pcm-wav.ts";
+import { computeFrameRms } from "./analyser-tap.ts";
 import { boundedOption } from "./bounded-option.ts";
 import { watchLoudness } from "./loudness-watch.ts";
 
@@ -56,6 +58,8 @@ export interface LiveSpeechActivityMonitor {
   /** Only a monitor that worked may say that nobody spoke. */
   canDetermineSilence(): boolean;
   hasSpeech(): boolean;
+  /** Judges what was recorded: a busy machine leaves a page hardly any time to watch it live. */
+  hearRecorded(sound: readonly Pcm16Chunk[], sampleRate: number): void;
   snapshot(): SpeechActivitySnapshot;
   dispose(): void;
 }
@@ -145,6 +149,17 @@ export function createLiveSpeechActivityMonitor(
   return {
     canDetermineSilence: () => status.supported && !status.failed,
     hasSpeech: () => activity.speechDetected,
+    hearRecorded(sound, sampleRate) {
+      const frameSamples = Math.round((sampleRate * pollIntervalMs) / 1000);
+      for (const { buffer } of sound) {
+        const samples = new Int16Array(buffer);
+        for (let at = 0; at < samples.length; at += frameSamples) {
+          if (activity.speechDetected) return;
+          const rms = computeFrameRms(samples.subarray(at, at + frameSamples)) / 2 ** 15;
+          consumeSpeechActivityFrame(activity, rms);
+        }
+      }
+    },
     snapshot: () => ({
       ...status,
       speechDetected: activity.speechDetected,

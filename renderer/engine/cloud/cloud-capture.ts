@@ -37,6 +37,8 @@ function rememberRate(sampleRate: RealtimePcmSampleRate): void {
 
 export interface CloudCapture {
   readonly sampleRate: RealtimePcmSampleRate;
+  /** Everything captured so far. */
+  readonly sound: readonly Pcm16Chunk[];
   /** Takes the microphone while it is still being opened. */
   start(stream: Promise<MediaStream>): Promise<void>;
   /** Hands over everything captured so far and from now on, at the rate that the receiver wants. */
@@ -92,6 +94,7 @@ export function createCloudCapture(
 
   return {
     sampleRate,
+    sound: chunks,
     // An audio graph can take seconds to open, and a cancel must not wait for it.
     start: (stream) => Promise.race([openRecorder(stream), disposed.promise]),
     connect(wantedRate, receiver) {

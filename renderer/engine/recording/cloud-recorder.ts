@@ -178,6 +178,7 @@ async function finishCloudRecording(cloud: CloudRecording): Promise<void> {
     timed("context_capture", getStopContext(recording)),
     timed("realtime_capture_flush", capture.stop()).then(() => closeMicrophone(recording)),
   ]);
+  recording.speechMonitor?.hearRecorded(capture.sound, capture.sampleRate);
   transport.noteCaptureStopped();
   // Before anything else: the user waits for this answer.
   if (willBeAnswered(cloud)) {

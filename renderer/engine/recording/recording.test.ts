@@ -214,6 +214,8 @@ test.each([
   { route: "here", loudness: 0, words: "yes", pasted: ["yes"] },
   { route: "here", loudness: 0, words: "", pasted: [] },
   { route: "in the cloud", loudness: 0, words: "", pasted: [] },
+  // The page was too busy to listen, but not to record.
+  { route: "in the cloud", loudness: 0, sound: 0.3, words: "", pasted: ["from afar"] },
 ])("half a second is written once somebody was heard: $loudness $route", async (press) => {
   class Ear extends machine.globals.AnalyserNode {
     override getFloatTimeDomainData = (samples: Float32Array) => samples.fill(press.loudness);
@@ -222,7 +224,8 @@ test.each([
   vi.stubGlobal("AnalyserNode", Ear);
   if (press.route !== "here") sendToCloud();
   await toggleRecording("transcription");
-  sendChunk(new Uint8Array(4));
+  const samples = new Int16Array(8000).fill((press.sound ?? 0) * 2 ** 15);
+  sendChunk(new Uint8Array(samples.buffer));
   await hold(500);
   hear(press.words);
   await toggleRecording();
