@@ -55,10 +55,13 @@ async function press(code: string): Promise<void> {
   await tovrin.shell.keyUp(id, code);
 }
 
-/** Types into whatever has the keys, and sends. */
+/** Types into whatever has the keys, and sends once the last answer is complete. */
 async function ask(question: string): Promise<void> {
   keepOutOfLogs(question);
   await tovrin.shell.type((await tovrin.window("copilot-panel")).id, question);
+  await waitFor("the end of the last answer", () =>
+    inPanel<boolean>(`!document.querySelector("main[aria-busy=true]")`),
+  );
   await press("Enter");
 }
 

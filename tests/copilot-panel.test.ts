@@ -122,14 +122,19 @@ it("takes two questions by the keyboard alone", async () => {
   expect(await panel.callsOf("copilotChatSubmit")).toMatchObject([
     [{ editedTranscript: "Why?\nTell me.", sessionId: 1 }],
   ]);
-  expect(await page.getByRole("textbox").isDisabled()).toBe(true);
-
+  // The next one is typed while the answer comes, and waits for its end.
+  await expect.poll(() => focusedName(page)).toBe("Follow-up question");
+  await page.keyboard.type("And ");
   await panel.stream(1, "Be**cau");
+  await page.keyboard.type("how");
   await panel.stream(1, "se**");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("?");
   await page.locator("strong", { hasText: "cause" }).waitFor();
   await panel.finish(1, "Be**cause** so.");
   await expect.poll(() => focusedName(page)).toBe("Follow-up question");
   expect(await page.locator("strong").count()).toBe(1);
+  expect(await panel.callsOf("copilotChatSubmit")).toHaveLength(1);
 
   // Type and Copy come first, then what belongs to the input.
   const order: unknown[] = [];
@@ -146,11 +151,10 @@ it("takes two questions by the keyboard alone", async () => {
   await page.getByRole("button", { name: "Copied!" }).waitFor();
 
   await page.getByRole("textbox").focus();
-  await page.keyboard.type("And then?");
   await page.keyboard.press("Enter");
   const questions = await panel.callsOf("copilotChatSubmit");
   expect(questions[1]?.[0]).toMatchObject({
-    editedTranscript: "And then?",
+    editedTranscript: "And how?",
     conversationHistory: [{ text: "Why?\nTell me." }, { content: "Be**cause** so." }],
   });
   await page.close();

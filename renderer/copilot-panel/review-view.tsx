@@ -11,20 +11,16 @@ import { patch, useCopilotPanelStore } from "./tabs/copilot-panel-store.ts";
 export function CopilotReviewView({ hidden }: { hidden: boolean }) {
   const transcriptInput = useCopilotPanelStore((panel) => panel.transcriptInput);
   const tabId = useCopilotPanelStore((panel) => panel.activeTabId);
-  const isSubmitting = useCopilotPanelStore((panel) => panel.isSubmitting);
   const isCapturingContext = useCopilotPanelStore(isCapturing);
   return (
     <div hidden={hidden} className={clsx(READING_COLUMN, "flex flex-1 flex-col gap-2 p-3")}>
-      <p className="m-auto text-muted-foreground text-sm">
-        {!isSubmitting && "What would you like to know?"}
-      </p>
+      <p className="m-auto text-muted-foreground text-sm">What would you like to know?</p>
       {!hidden && <ContextPicker key={tabId} />}
       <CopilotComposer
         inputRef={reviewInput}
         label="Question"
         value={transcriptInput}
         placeholder="Ask anything..."
-        disabled={isSubmitting}
         submitDisabled={isCapturingContext}
         onChange={(text) => patch({ transcriptInput: text })}
         onSubmit={() => handleSubmit(transcriptInput, false)}

@@ -53,17 +53,16 @@ const MICROPHONE = {
 
 interface MicrophoneButtonProps {
   microphone: MicrophoneState;
-  disabled: boolean;
   tabIndex: number | undefined;
 }
 
-function MicrophoneButton({ microphone, disabled, tabIndex }: MicrophoneButtonProps) {
+function MicrophoneButton({ microphone, tabIndex }: MicrophoneButtonProps) {
   const { name, Icon, look } = MICROPHONE[microphone];
   return (
     <IconButton
       name={name}
       tabIndex={tabIndex}
-      disabled={disabled || microphone === "processing"}
+      disabled={microphone === "processing"}
       onClick={microphone === "recording" ? stopPanelDictation : startPanelDictation}
       className={clsx("size-8", look)}
     >
@@ -77,10 +76,10 @@ interface CopilotComposerProps {
   label: string;
   value: string;
   placeholder: string;
-  /** Nothing can be typed while an answer is on its way. */
-  disabled: boolean;
+  /** An answer is on its way: the next question can be typed, and sent once it is there. */
+  isAnswering?: boolean;
   /** Typing goes on, sending doesn't. */
-  submitDisabled?: boolean;
+  submitDisabled: boolean;
   rows?: 1 | 2;
   tabPositions?: { input: number; microphone: number; send: number };
   onFocus?: () => void;
@@ -93,8 +92,8 @@ export function CopilotComposer({
   label,
   value,
   placeholder,
-  disabled,
-  submitDisabled = false,
+  isAnswering = false,
+  submitDisabled,
   rows = 2,
   tabPositions,
   onFocus,
@@ -103,7 +102,7 @@ export function CopilotComposer({
 }: CopilotComposerProps) {
   const microphone = useMicrophoneState((state) => state.microphone);
   const hasWords = value.trim() !== "";
-  const isBlocked = disabled || submitDisabled || microphone !== "idle";
+  const isBlocked = isAnswering || submitDisabled || microphone !== "idle";
   const submit = () => {
     if (!isBlocked) onSubmit();
   };
@@ -121,7 +120,6 @@ export function CopilotComposer({
         rows={rows}
         value={value}
         placeholder={placeholder}
-        disabled={disabled}
         tabIndex={tabPositions?.input}
         onFocus={onFocus}
         // It may have the focus already, given by the panel itself.
@@ -130,11 +128,7 @@ export function CopilotComposer({
         onKeyDown={sendByEnter}
       />
       <div className="flex items-center gap-1 py-0.5">
-        <MicrophoneButton
-          microphone={microphone}
-          disabled={disabled}
-          tabIndex={tabPositions?.microphone}
-        />
+        <MicrophoneButton microphone={microphone} tabIndex={tabPositions?.microphone} />
         <IconButton
           type="submit"
           variant={hasWords ? "default" : "secondary"}
@@ -143,7 +137,7 @@ export function CopilotComposer({
           tabIndex={tabPositions?.send}
           className={clsx("size-8 rounded-lg", hasWords && "text-primary-foreground")}
         >
-          {disabled ? <LoaderCircle className="motion-safe:animate-spin" /> : <ArrowUp />}
+          {isAnswering ? <LoaderCircle className="motion-safe:animate-spin" /> : <ArrowUp />}
         </IconButton>
       </div>
     </PromptInput>

@@ -114,8 +114,8 @@ function FollowupInput() {
   const isCapturingContext = useCopilotPanelStore(isCapturing);
   const hasTypeTargets = useTypeTargets().hwnds.length > 0;
   const [expandedFor, setExpandedFor] = useState<typeof turns | null>(null);
-  // The conversation needs the room when something new was said.
-  const isExpanded = expandedFor === turns;
+  // The conversation needs the room when something new was said, or is being said.
+  const isExpanded = expandedFor === turns && !isSubmitting;
   return (
     <div className="border-t">
       <div className={clsx(READING_COLUMN, "flex flex-col gap-2 p-3")}>
@@ -125,7 +125,7 @@ function FollowupInput() {
           label="Follow-up question"
           value={text}
           placeholder={isExpanded ? "Ask anything..." : "Ask follow-up..."}
-          disabled={isSubmitting}
+          isAnswering={isSubmitting}
           submitDisabled={isCapturingContext}
           rows={isExpanded ? 2 : 1}
           tabPositions={

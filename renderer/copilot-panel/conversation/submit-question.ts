@@ -13,7 +13,7 @@ import {
 import { saveTabsNow } from "../tabs/tab-persistence.ts";
 import { takeBackQuestion, withoutBreakNotices } from "./conversation-turns.ts";
 import { EMPTY_HISTORY_SEED } from "./history-seed.ts";
-import { focusInputWhenIdle } from "./question-inputs.ts";
+import { focusInputWhenIdle, focusQuestionInput } from "./question-inputs.ts";
 import { openSessionForStoredChat } from "./stored-chat-session.ts";
 
 const { getState } = useCopilotPanelStore;
@@ -69,7 +69,6 @@ function endIfUnanswered(tabId: string, question: QuestionTurn, errorMessage: st
   patchTab(tabId, {
     conversationHistory: errorMessage ? [...turns, failure] : [...turns],
     isSubmitting: false,
-    phase: "result",
     streamState: "idle",
     ...(errorMessage ? takeBackQuestion(tab) : {}),
   });
@@ -85,6 +84,8 @@ export async function handleSubmit(text: string, isFollowup: boolean): Promise<v
   const question = createQuestion(words, tab);
   patchTab(tabId, {
     isSubmitting: true,
+    // Whatever is typed from now on belongs to the next question.
+    phase: "result",
     conversationHistory: [...tab.conversationHistory, question],
     transport: "request",
     streamState: "streaming",
@@ -92,6 +93,7 @@ export async function handleSubmit(text: string, isFollowup: boolean): Promise<v
     historySeed: { ...EMPTY_HISTORY_SEED, windowInfo: tab.historySeed?.windowInfo ?? null },
     ...(isFollowup ? { followupInput: "" } : {}),
   });
+  focusQuestionInput();
   saveTabsNow();
   endIfUnanswered(tabId, question, await send(tabId, buildRequest(tab, words)));
 }

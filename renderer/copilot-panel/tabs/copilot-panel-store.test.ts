@@ -132,22 +132,26 @@ it("reads a conversation without the turns and summaries that are damaged", () =
   expect(getState().conversationHistory).toEqual([question, answer]);
 });
 
+const ANSWERED = [
+  { role: "user", text: "Why?" },
+  { role: "assistant", outputType: "paste", content: "So.", errorMessage: null },
+];
+
 it.each([
-  ["result", { followupInput: "" }, { followupInput: "And then?" }],
-  ["result", { followupInput: "Or" }, { followupInput: "And then?\n\nOr" }],
-  ["review", { transcriptInput: "And then?" }, { transcriptInput: "And then?" }],
-])("gives back a question that waited when the application ended: %s %j", (phase, input, given) => {
-  const conversationHistory = [
-    { role: "user", text: "Why?" },
-    { role: "assistant", outputType: "paste", content: "So.", errorMessage: null },
-  ];
-  const waiting = { role: "user", text: "And then?" };
-  const old = { tabId: "old", phase, ...input };
-  const turns = [...conversationHistory, waiting];
-  const tabsById = { old: { ...old, conversationHistory: turns } };
-  hydrateTabs({ activeTabId: "old", tabOrder: ["old"], tabsById });
-  expect(getState()).toMatchObject({ ...given, conversationHistory });
-});
+  [ANSWERED, "", { followupInput: "And then?" }],
+  [ANSWERED, "Or", { followupInput: "And then?\n\nOr" }],
+  [[], "Or", { phase: "review", transcriptInput: "And then?\n\nOr", followupInput: "" }],
+])(
+  "gives back a question that waited when the application ended: %j %j",
+  (conversationHistory, followupInput, given) => {
+    const waiting = { role: "user", text: "And then?" };
+    const old = { tabId: "old", phase: "result", transcriptInput: "And then?", followupInput };
+    const turns = [...conversationHistory, waiting];
+    const tabsById = { old: { ...old, conversationHistory: turns } };
+    hydrateTabs({ activeTabId: "old", tabOrder: ["old"], tabsById });
+    expect(getState()).toMatchObject({ ...given, conversationHistory });
+  },
+);
 
 it("saves a burst of changes once, and nothing before the stored chats are read", async () => {
   const saved: unknown[] = [];

@@ -82,12 +82,16 @@ function fits(name: keyof TabFields, value: unknown): boolean {
 function withOpenQuestionInInput<Tab extends TabFields>(tab: Tab): Tab {
   const open = tab.conversationHistory.at(-1);
   if (open?.role !== "user") return tab;
-  const input = tab.phase === "result" ? "followupInput" : "transcriptInput";
-  const others = [tab[input]].filter((text) => text.trim() && text.trim() !== open.text);
+  const conversationHistory = tab.conversationHistory.slice(0, -1);
+  const isFirst = conversationHistory.length === 0;
+  // Behind it stands what was typed while its answer was awaited.
+  const text = [open.text, tab.followupInput].filter((part) => part.trim()).join("\n\n");
   return {
     ...tab,
-    conversationHistory: tab.conversationHistory.slice(0, -1),
-    [input]: [open.text, ...others].join("\n\n"),
+    conversationHistory,
+    phase: isFirst ? "review" : "result",
+    followupInput: isFirst ? "" : text,
+    ...(isFirst && { transcriptInput: text }),
   };
 }
 
