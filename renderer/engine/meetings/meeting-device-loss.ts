@@ -1,4 +1,5 @@
 import { awaitWithTimeout } from "../../../src/shared/await-with-timeout.ts";
+import type { MeetingSource } from "../../../src/shared/meetings/transcript-gaps.ts";
 import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
 import {
   acquireMeetingMicStream,
@@ -7,7 +8,6 @@ import {
   stopStreamTracks,
 } from "./meeting-devices.ts";
 import { openTranscriptGap, showTranscriptGaps } from "./meeting-gaps.ts";
-import type { MeetingSide } from "./meeting-pcm-recorder.ts";
 import { setMeetingIssue } from "./meeting-view.ts";
 import { getMeetingDspPresetForCaptureMode } from "./microphone-presets.ts";
 import type { RunningMeeting } from "./running-meeting.ts";
@@ -34,7 +34,7 @@ async function readDefaultOutput(): Promise<string> {
   return output ? `${output.groupId} ${output.label}` : "";
 }
 
-const SIDES: Record<MeetingSide, SideRules> = {
+const SIDES: Record<MeetingSource, SideRules> = {
   mic: {
     open: ({ captureMode }) =>
       acquireMeetingMicStream(getMeetingDspPresetForCaptureMode(captureMode)),
@@ -56,7 +56,7 @@ const SIDES: Record<MeetingSide, SideRules> = {
   },
 };
 
-function watchSide(meeting: RunningMeeting, side: MeetingSide, firstStream: MediaStream): void {
+function watchSide(meeting: RunningMeeting, side: MeetingSource, firstStream: MediaStream): void {
   const { found, lost, open, readPlace } = SIDES[side];
   const { signal } = meeting.devicesClosed;
   let isHeard = true;

@@ -1,8 +1,8 @@
 import {
+  type MeetingSource,
   type MeetingTranscriptGap,
   readTranscriptGaps,
 } from "../../../src/shared/meetings/transcript-gaps.ts";
-import type { MeetingSide } from "./meeting-pcm-recorder.ts";
 import { updateMeetingView } from "./meeting-view.ts";
 import type { RunningMeeting } from "./running-meeting.ts";
 
@@ -14,7 +14,7 @@ export function showTranscriptGaps({ captureMode, diagnostics, startedAtMs }: Ru
 }
 
 /** Answers what ends it. */
-export function openTranscriptGap(meeting: RunningMeeting, source: MeetingSide): () => void {
+export function openTranscriptGap(meeting: RunningMeeting, source: MeetingSource): () => void {
   const gap: MeetingTranscriptGap = { source, startedAtMs: Date.now(), endedAtMs: null };
   meeting.diagnostics.transcriptGaps.push(gap);
   return () => {
@@ -27,7 +27,7 @@ export function openTranscriptGap(meeting: RunningMeeting, source: MeetingSide):
 export function addTranscriptGap(meeting: RunningMeeting, start: number, end: number): void {
   const { captureMode, diagnostics, startedAtMs } = meeting;
   const gap = { startedAtMs: startedAtMs + 1000 * start, endedAtMs: startedAtMs + 1000 * end };
-  const sources: MeetingSide[] = captureMode === "both" ? ["mic", "system"] : ["mic"];
+  const sources: MeetingSource[] = captureMode === "both" ? ["mic", "system"] : ["mic"];
   diagnostics.transcriptGaps.push(...sources.map((source) => ({ source, ...gap })));
   showTranscriptGaps(meeting);
 }

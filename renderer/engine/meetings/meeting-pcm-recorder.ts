@@ -1,3 +1,4 @@
+import type { MeetingSource } from "../../../src/shared/meetings/transcript-gaps.ts";
 import type { MeetingCaptureMode } from "../../../src/shared/settings/app-config.ts";
 import { keepGraphRunning } from "../audio/keep-graph-running.ts";
 import { loadProcessor, waitForPcmRecorderOperation } from "../audio/pcm-recorder.ts";
@@ -22,8 +23,6 @@ export interface MeetingPcmFrame {
   diagnostics: MeetingAudioDiagnostics;
 }
 
-export type MeetingSide = "mic" | "system";
-
 export interface MeetingPcmRecorder {
   start(): Promise<void>;
   /**
@@ -32,7 +31,7 @@ export interface MeetingPcmRecorder {
    */
   stop(): Promise<void>;
   /** The other side goes on meanwhile. */
-  replaceStream(side: MeetingSide, stream: MediaStream): void;
+  replaceStream(side: MeetingSource, stream: MediaStream): void;
   dispose(): Promise<void>;
 }
 
