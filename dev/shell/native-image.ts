@@ -1,11 +1,12 @@
-import { execFileSync } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { crc32, deflateSync } from "node:zlib";
 
 const PNG_SIGNATURE = Buffer.from("89504e470d0a1a0a", "hex");
 const PNG_SIZE_OFFSET = 16;
 
-const JPEG_SCALE = 31;
+const JPEG_START = Buffer.from("ffd8", "hex");
+const JPEG_FRAME = Buffer.from("ffc0", "hex");
+const JPEG_HEIGHT_OFFSET = 5;
 
 function pngChunk(name: string, data: Buffer): Buffer {
   const chunk = Buffer.alloc(data.length + 12);
@@ -34,15 +35,6 @@ function encodePng(bitmap: Buffer, { width, height }: Electron.Size): Buffer {
   return Buffer.concat([PNG_SIGNATURE, ...chunks, pngChunk("IEND", Buffer.alloc(0))]);
 }
 
-function toJpeg(png: Buffer, quality: number): Buffer {
-  const scale = String(Math.max(1, Math.round(JPEG_SCALE * (1 - quality / 100))));
-  const target = ["-f", "image2pipe", "-c:v", "mjpeg", "-q:v", scale, "-"];
-  return execFileSync("ffmpeg", ["-v", "error", "-f", "png_pipe", "-i", "-", ...target], {
-    input: png,
-    maxBuffer: png.length + 2 ** 20,
-  });
-}
-
 function fromPng(bytes: Buffer): Electron.NativeImage {
   const isPng = bytes.subarray(0, PNG_SIGNATURE.length).equals(PNG_SIGNATURE);
   const size = isPng
@@ -56,7 +48,6 @@ function fromPng(bytes: Buffer): Electron.NativeImage {
     getSize: () => size,
     getAspectRatio: () => (isPng ? size.width / size.height : 1),
     toPNG: () => (isPng ? bytes : Buffer.alloc(0)),
-    toJPEG: (quality) => (isPng ? toJpeg(bytes, quality) : Buffer.alloc(0)),
     toDataURL: () => `data:image/png;base64,${isPng ? bytes.toString("base64") : ""}`,
     isTemplateImage: () => false,
     setTemplateImage: () => {},
@@ -64,11 +55,25 @@ function fromPng(bytes: Buffer): Electron.NativeImage {
   return image as unknown as Electron.NativeImage;
 }
 
-/** Images as PNG files; whatever else is given counts as an empty image. */
+/** A photo, which nobody asks for in another form: encoding it again takes a busy machine a second. */
+function fromJpeg(bytes: Buffer): Electron.NativeImage {
+  const frame = bytes.indexOf(JPEG_FRAME);
+  const height = bytes.readUInt16BE(frame + JPEG_HEIGHT_OFFSET);
+  const width = bytes.readUInt16BE(frame + JPEG_HEIGHT_OFFSET + 2);
+  const image = {
+    isEmpty: () => false,
+    getSize: () => ({ width, height }),
+    toJPEG: () => bytes,
+  } satisfies Partial<Electron.NativeImage>;
+  return image as unknown as Electron.NativeImage;
+}
+
+/** Images as PNG files, and photos as JPEG; whatever else is given counts as an empty image. */
 export const nativeImage = {
   createFromBitmap: (bitmap: Buffer, size: Electron.Size) => fromPng(encodePng(bitmap, size)),
   createEmpty: () => fromPng(Buffer.alloc(0)),
-  createFromBuffer: (bytes: Buffer) => fromPng(bytes),
+  createFromBuffer: (bytes: Buffer) =>
+    bytes.subarray(0, JPEG_START.length).equals(JPEG_START) ? fromJpeg(bytes) : fromPng(bytes),
   createFromDataURL: (url: string) => fromPng(Buffer.from(url.split(",", 2)[1] ?? "", "base64")),
   createFromPath(path: string) {
     try {
