@@ -10,7 +10,7 @@ import {
 import { refreshAccountAfterCloudSuccess } from "../cloud/account-refresh.ts";
 import { showRuntimeFailureToast } from "../pill/toasts.ts";
 import { keepDraftUpToDate, keepGuessesInDraft } from "./meeting-drafts.ts";
-import { showTranscriptGaps } from "./meeting-gaps.ts";
+import { readMeetingGaps } from "./meeting-gaps.ts";
 import type { MeetingPcmFrame } from "./meeting-pcm-recorder.ts";
 import { setMeetingIssue, updateMeetingView } from "./meeting-view.ts";
 import type { MeetingRoute, RunningMeeting } from "./running-meeting.ts";
@@ -69,8 +69,8 @@ export async function startCloudMeetingRealtime(meeting: RunningMeeting): Promis
     updateMeetingView({
       finalizedUtterances: utterances,
       provisionalUtterances: event.provisionalUtterances,
+      gaps: readMeetingGaps(meeting),
     });
-    showTranscriptGaps(meeting);
     showOutage(readTranscriptGaps(transcriptGaps, meeting.startedAtMs, captureMode));
     if (utterances !== heardBefore) void keepDraftUpToDate(meeting);
     else keepGuessesInDraft(meeting);
@@ -116,8 +116,8 @@ export async function startCloudMeetingRealtime(meeting: RunningMeeting): Promis
           updateMeetingView({
             finalizedUtterances: ended.utterances,
             provisionalUtterances: [],
+            gaps: readMeetingGaps(meeting),
           });
-          showTranscriptGaps(meeting);
           void refreshAccountAfterCloudSuccess();
         } finally {
           end();

@@ -2,16 +2,21 @@ import {
   type MeetingSource,
   type MeetingTranscriptGap,
   readTranscriptGaps,
+  type TranscriptGap,
 } from "../../../src/shared/meetings/transcript-gaps.ts";
 import { updateMeetingView } from "./meeting-view.ts";
 import type { RunningMeeting } from "./running-meeting.ts";
 
 /** Whether a device, a connection or a slow computer is the cause: somebody was not heard. */
-export function showTranscriptGaps({ captureMode, diagnostics, startedAtMs }: RunningMeeting) {
+export function readMeetingGaps(meeting: RunningMeeting): TranscriptGap[] {
+  const { captureMode, diagnostics, startedAtMs } = meeting;
   const { soniox, transcriptGaps } = diagnostics;
   const all = [...transcriptGaps, ...(soniox?.transcriptGaps ?? [])];
-  updateMeetingView({ gaps: readTranscriptGaps(all, startedAtMs, captureMode) });
+  return readTranscriptGaps(all, startedAtMs, captureMode);
 }
+
+export const showTranscriptGaps = (meeting: RunningMeeting) =>
+  updateMeetingView({ gaps: readMeetingGaps(meeting) });
 
 /** Answers what ends it. */
 export function openTranscriptGap(meeting: RunningMeeting, source: MeetingSource): () => void {

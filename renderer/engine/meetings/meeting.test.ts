@@ -156,9 +156,9 @@ function createController() {
       controller.saved.push(structuredClone(payload));
       return { success: true, meeting: {} } as never;
     }),
-    publishMeetingTranscript: (change) => {
+    publishMeetingTranscript: vi.fn((change) => {
       shown = applyTranscriptChange(shown, change);
-    },
+    }),
     getDesktopSources: async () => [],
     getMeetingDebugAudioEnabled: async () => ({ enabled: false }),
     setIndicatorState: ({ phase, overlay }) =>
@@ -353,7 +353,11 @@ test("a flood of words writes one draft at a time, and the last one holds them a
   const slow = Promise.withResolvers<never>();
   controller.api.extendMeetingDraft.mockReturnValueOnce(slow.promise);
   const words = Array.from({ length: 9 }, (_, index) => say("You", `${index}`));
+  const { publishMeetingTranscript } = controller.api;
+  publishMeetingTranscript.mockClear();
   for (let count = 1; count <= words.length; count += 1) controller.hear(words.slice(0, count));
+  // The window lays out the whole transcript anew with each.
+  expect(publishMeetingTranscript).toHaveBeenCalledTimes(words.length);
   await settle();
   expect(controller.api.extendMeetingDraft).toHaveBeenCalledTimes(1);
   slow.reject(new Error("The database is busy."));
