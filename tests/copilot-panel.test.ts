@@ -305,6 +305,30 @@ it("keeps its tabs when a chat can't be shown, and shows that again", async () =
   await page.close();
 });
 
+it("keeps the open chat when its list of the others can't be shown", async () => {
+  const tabOrder = ["a", "b", "c", "d"];
+  const tabsById = Object.fromEntries(
+    tabOrder.map((tabId) => [
+      tabId,
+      { tabId, phase: "review", transcriptInput: tabId, updatedAt: 1 },
+    ]),
+  );
+  const snapshot = { activeTabId: "a", tabOrder, tabsById };
+  const { page } = await openPanel({ copilotRepositoryCommand: { success: true, snapshot } });
+  await page.evaluate(() => {
+    Date.prototype.toLocaleDateString = () => {
+      throw new Error("No such language.");
+    };
+  });
+  await page.getByRole("button", { name: "Open conversation history" }).click();
+  await page.getByRole("button", { name: "Show it again" }).waitFor();
+  expect(await page.getByRole("textbox").inputValue()).toBe("a");
+  await page.getByRole("button", { name: "Close", exact: true }).waitFor();
+  await page.getByRole("button", { name: "Show it again" }).click();
+  await page.getByRole("tab", { name: "a" }).waitFor();
+  await page.close();
+});
+
 it("keeps three chats in reach and the others in a menu", async () => {
   const panel = await openPanel();
   const { page } = panel;

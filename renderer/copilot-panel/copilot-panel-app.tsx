@@ -53,7 +53,9 @@ export function CopilotPanelApp() {
   return (
     <div className="flex h-full flex-col overflow-hidden rounded-xl border bg-background text-foreground">
       <CopilotPanelTitleBar />
-      <CopilotTabStrip />
+      <ViewNet>
+        <CopilotTabStrip />
+      </ViewNet>
       <main aria-busy={isSubmitting} className="flex min-h-0 flex-1 flex-col">
         <ViewNet shown={tabId} onShownAgain={focusInputWhenIdle}>
           <NoChatView />
