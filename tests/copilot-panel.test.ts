@@ -325,7 +325,7 @@ it("keeps the open chat when its list of the others can't be shown", async () =>
   expect(await page.getByRole("textbox").inputValue()).toBe("a");
   await page.getByRole("button", { name: "Close", exact: true }).waitFor();
   await page.getByRole("button", { name: "Show it again" }).click();
-  await page.getByRole("tab", { name: "a" }).waitFor();
+  await page.getByRole("tab", { name: "a", exact: true }).waitFor();
   await page.close();
 });
 
