@@ -68,7 +68,7 @@ function watchWay({ targetHwnd, traceDetails }: DeliveryOptions) {
     target ??= targetHwnd || readFrontWindow("before");
   };
   if (isDelivering() || isAnyKeyHeld()) noteTarget();
-  let refusedSinceMs = 0;
+  let refusedSinceMs: number | null = null;
 
   /** Answers why the text has to stay on the clipboard. */
   async function untilClear(): Promise<string | undefined> {
@@ -80,13 +80,13 @@ function watchWay({ targetHwnd, traceDetails }: DeliveryOptions) {
         await registerHotkey.waitForGestureKeysReleased();
       appendTraceDetailTiming(traceDetails, "output_paste_main_wait_hotkey_release", startedAtMs);
       if (reason === "timeout") return giveUp("keysHeld", { initialKeys, remainingKeys });
-      refusedSinceMs = 0;
-    } else if (refusedSinceMs > 0) {
+      refusedSinceMs = null;
+    } else if (refusedSinceMs !== null) {
       // The display knows of a key whose press the key listener has missed, or that one just restarts.
       await delay(REFUSED_RETRY_MS);
-      if (Date.now() - refusedSinceMs > STUCK_KEYS_TIMEOUT_MS) return giveUp("keysHeld");
+      if (performance.now() - refusedSinceMs > STUCK_KEYS_TIMEOUT_MS) return giveUp("keysHeld");
     }
-    refusedSinceMs ||= Date.now();
+    refusedSinceMs ??= performance.now();
     if (target === null) return undefined;
     const [wanted, front] = [await target, await readFrontWindow("after")];
     return wanted && front && wanted !== front ? giveUp("windowChanged") : undefined;

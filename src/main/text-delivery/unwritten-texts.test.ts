@@ -2,6 +2,7 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import { applyIndicatorState } from "../overlay/overlay-indicator.ts";
 import { overlayState } from "../overlay/overlay-state.ts";
+import { pasteText } from "./paste-text.ts";
 import { tellIfUnwritten } from "./unwritten-texts.ts";
 
 const desktop = vi.hoisted(() => ({ clipboard: "" }));
@@ -70,4 +71,13 @@ it("leaves alone what the user has copied since, and names the history", async (
   await vi.waitUntil(toldOf);
   expect(desktop.clipboard).toBe("copied");
   expect(toldOf()).toContain("in the history");
+});
+
+it("gives up a key that stays in the way, also when the clock is set back meanwhile", async () => {
+  program = "Gedit";
+  const pasting = pasteText("One.");
+  await vi.advanceTimersByTimeAsync(1000);
+  vi.setSystemTime(Date.now() - 3_600_000);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(await pasting).toMatchObject({ channel: "clipboard-fallback" });
 });

@@ -67,11 +67,11 @@ async function tell(): Promise<void> {
   if (toast !== own) return;
   const words = isBack ? describePaste(text, front) : IN_HISTORY;
   const request = { ...words, variant: "warning", durationMs: TOAST_MS, isUnwritten: true };
-  const shownAtMs = Date.now();
+  const shownAtMs = performance.now();
   const onGone = (isRead: boolean) => {
     if (toast !== own) return;
     toast = null;
-    if (isRead || Date.now() - shownAtMs >= READ_MS) unwritten = [];
+    if (isRead || performance.now() - shownAtMs >= READ_MS) unwritten = [];
   };
   showOverlayToast(request, { onGone });
 }
