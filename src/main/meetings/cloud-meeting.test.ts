@@ -191,6 +191,20 @@ it.each([
   }
 });
 
+it("takes no word for unheard when one side is back before the other is given up", async () => {
+  await start();
+  const sockets = new Map(hosted()?.sides.map(({ source, socket }) => [source, socket]));
+  sockets.get("system")?.pause();
+  await delay(PATIENCE.pingIntervalMs + 300);
+  const saidAtMs = Date.now();
+  cloud.meetings.say("mic", { tokens: [word("Heard")] });
+  await vi.waitFor(() => expect(lastSnapshot().utterances).toHaveLength(1), WAIT);
+  sockets.get("mic")?.pause();
+  const ended = () => gaps().filter(({ endedAtMs }) => endedAtMs);
+  await vi.waitFor(() => expect(ended()).toHaveLength(2), WAIT);
+  for (const gap of gaps()) expect(gap.startedAtMs).toBeGreaterThanOrEqual(saidAtMs);
+});
+
 it("says since when it was deaf when its connections died before the end", async () => {
   await start();
   const saidAtMs = Date.now();

@@ -444,11 +444,16 @@ export class SonioxMeetingSession {
     return gap;
   }
 
-  /** For as long as one side was heard, the other one would have been, too. */
+  /**
+   * For as long as one side was heard, the other one would have been, too. That one may be back by
+   * the time that this is known.
+   */
   #dateOutage(): void {
-    const gaps = [...this.#untoldGaps].filter(({ endedAtMs }) => endedAtMs === null);
+    const gaps = [...this.#untoldGaps];
     const startedAtMs = Math.max(...gaps.map((gap) => gap.startedAtMs));
-    for (const gap of gaps) gap.startedAtMs = startedAtMs;
+    for (const gap of gaps) {
+      if ((gap.endedAtMs ?? Infinity) > startedAtMs) gap.startedAtMs = startedAtMs;
+    }
   }
 
   /** A meeting that the service has ended, as it does when it hears nothing for long, gets a new admission. */
