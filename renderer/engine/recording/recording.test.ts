@@ -9,6 +9,7 @@ import type { RealtimeSocketEvent } from "../../../src/shared/ipc/contract.ts";
 import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { IndicatorOverlayDetails } from "../../../src/shared/overlay/overlay-session.ts";
 import { DEFAULT_CONFIG } from "../../../src/shared/settings/config-defaults.ts";
+import { keepRecordings } from "../controls/interruption.ts";
 import { handleEnginePowerEvent } from "../controls/power-events.ts";
 import {
   cancelQuickRecording,
@@ -571,6 +572,18 @@ test("what was heard until the microphone was unplugged is written", async () =>
     }),
   );
   expect(saved).toMatchObject([{ status: "success", finalText: "hello" }]);
+});
+
+test("no quit waits for a paste that hangs: the history has the text, and why", async () => {
+  api.pasteText.mockReturnValue(new Promise(() => {}));
+  await dictate("hello");
+  await toggleRecording();
+  await until(() => api.pasteText.mock.calls.length > 0);
+  const kept = keepRecordings();
+  await hold(500);
+  await kept;
+  const errorMessage = "Tovrin was closed before this was written.";
+  expect(saved).toMatchObject([{ status: "error", finalText: "hello", errorMessage }]);
 });
 
 function sendToCloud(): void {
