@@ -132,6 +132,26 @@ it("reads a conversation without the turns and summaries that are damaged", () =
   expect(getState().conversationHistory).toEqual([question, answer]);
 });
 
+it("says of an answer that the application's end cut off that there was more", () => {
+  createSessionTab(4);
+  const question = { role: "user", text: "Why?" } as const;
+  const begun = { role: "assistant", outputType: "display", content: "Be", errorMessage: null };
+  patch({ phase: "result", conversationHistory: [question, begun as never], isSubmitting: true });
+  const [cutOff] = [serializeTabs(), patch({ isSubmitting: false })];
+  const complete = serializeTabs();
+  const restore = (snapshot: unknown) => {
+    setState(getInitialState(), true);
+    hydrateTabs(snapshot as never);
+    return getState().conversationHistory;
+  };
+  expect(restore(cutOff)).toEqual([
+    question,
+    begun,
+    { ...begun, content: "", errorMessage: expect.stringContaining("cut off") },
+  ]);
+  expect(restore(complete)).toEqual([question, begun]);
+});
+
 const ANSWERED = [
   { role: "user", text: "Why?" },
   { role: "assistant", outputType: "paste", content: "So.", errorMessage: null },

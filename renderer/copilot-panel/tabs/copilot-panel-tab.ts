@@ -151,6 +151,7 @@ const CONVERSATION_FIELDS = [
   "transcriptInput",
   "followupInput",
   "conversationHistory",
+  "isSubmitting",
 ] as const satisfies (keyof TabFields)[];
 
 /** The other fields keep step with the windows beside the panel, all day long: that is no news. */

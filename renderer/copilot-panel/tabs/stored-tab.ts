@@ -48,6 +48,20 @@ function withoutWhatEnds<Tab extends TabFields>(tab: Tab): Tab {
   };
 }
 
+/** For the case that the page ends first; the complete answer is saved without it. */
+const CUT_OFF: ConversationTurn = {
+  role: "assistant",
+  outputType: "display",
+  content: "",
+  errorMessage: "This answer was cut off. Ask for the rest.",
+};
+
+function withBreakNotice<Tab extends TabFields>(tab: Tab): Tab {
+  const { conversationHistory: turns, isSubmitting } = tab;
+  const isCutOff = isSubmitting && turns.at(-1)?.role === "assistant";
+  return isCutOff ? { ...tab, conversationHistory: [...turns, CUT_OFF] } : tab;
+}
+
 function isSummary(value: unknown): value is CopilotContextSummary {
   const { screenshots } = fieldsOf(value);
   return Array.isArray(screenshots) && screenshots.every(isRecord);
@@ -131,7 +145,7 @@ export function toTabsSnapshot(open: OpenTabs): CopilotPanelTabsSnapshot {
   const tabs = tabsInOrder(open).filter((tab) => !isBlankTab(tab));
   const tabOrder = tabs.map(({ tabId }) => tabId);
   const tabsById: Record<string, StoredCopilotTab> = Object.fromEntries(
-    tabs.map((tab) => [tab.tabId, withoutWhatEnds(tab)]),
+    tabs.map((tab) => [tab.tabId, withoutWhatEnds(withBreakNotice(tab))]),
   );
   const isKept = tabOrder.includes(open.activeTabId);
   return {
