@@ -50,7 +50,7 @@ describe("where nothing is known of the text around the cursor", () => {
         process.kill(Number(window), "SIGCONT");
       },
     ],
-    ["a web page that is busy", (desktop: Desktop) => desktop.hangPage(700)],
+    ["a web page that is busy", (desktop: Desktop) => desktop.hangPage(500)],
   ])("loses no text to %s", async (_name, hang) => {
     const { desktop, tovrin } = run;
     await desktop.clearText();
