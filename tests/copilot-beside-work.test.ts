@@ -48,7 +48,7 @@ it("takes words and a picture of the window beside it, and types the answer ther
   await press("Stop recording");
   const question = await waitFor("the spoken question", async () => (await inputText()) || false);
   // The recogniser of the tests is not sure of the first words.
-  expect(question).toContain("starts at ten");
+  expect(question).toContain("ten in the morning");
   await press("Send message");
   await press("Type");
   const { context } = run.cloud.received.texts.at(-1)?.input ?? {};
