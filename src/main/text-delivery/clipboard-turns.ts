@@ -6,12 +6,14 @@ const FETCH_MS = 1000;
 let lastTurn: Promise<unknown> = Promise.resolve();
 let lastFetch: Promise<unknown> = Promise.resolve();
 
+export const untilClipboardIsFree = (): Promise<unknown> => lastTurn.then(() => lastFetch);
+
 /**
  * Whoever writes the clipboard takes a turn. Otherwise one text would be overwritten by the next
  * before it was pasted, and that one stand there twice.
  */
 export function takeClipboardTurn<Answer>(work: () => Promise<Answer>): Promise<Answer> {
-  const turn = lastTurn.then(() => lastFetch).then(work);
+  const turn = untilClipboardIsFree().then(work);
   lastTurn = turn.catch(() => {});
   return turn;
 }

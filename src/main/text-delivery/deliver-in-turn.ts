@@ -5,7 +5,7 @@ import type { DeliveryTarget } from "../../shared/native/text-delivery.ts";
 import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import { getActiveWindowInfo } from "../native/active-window.ts";
 import { updateIndicatorStatusText } from "../overlay/overlay-indicator.ts";
-import { takeClipboardTurn } from "./clipboard-turns.ts";
+import { takeClipboardTurn, untilClipboardIsFree } from "./clipboard-turns.ts";
 import { readFrontProgram } from "./front-program.ts";
 import { type Delivered, isDelivering, tellIfUnwritten } from "./unwritten-texts.ts";
 
@@ -41,6 +41,8 @@ export function deliverInTurn<Result extends Delivered>(
   const way = watchWay(options);
   const delivery = lastDelivery.then(async () => {
     while (true) {
+      // Before anything else: meanwhile its user may go on to another window.
+      await untilClipboardIsFree();
       const obstacle = await way.untilClear();
       const result = await takeClipboardTurn(() => deliver(obstacle));
       if (result !== null) return result;

@@ -142,9 +142,19 @@ describe.skipIf(missing.length > 0)("on an X11 desktop", () => {
     20_000,
   );
 
+  const focus = (program: string) => xdotool("search", "--class", program, "windowfocus", "--sync");
+
+  it("writes what had to wait for the text before it into no other window", async () => {
+    focus("xterm");
+    const first = pasteText("first ");
+    const second = pasteText("for xterm");
+    expect((await first).deliveryError).toBeUndefined();
+    await delay(200);
+    focus("st");
+    expect((await second).deliveryError).toContain("active window changed");
+  });
+
   it("writes what had to wait for the release into no other window", async () => {
-    const focus = (program: string) =>
-      xdotool("search", "--class", program, "windowfocus", "--sync");
     focus("xterm");
     xdotool("keydown", "ctrl");
     await vi.waitUntil(() => registerHotkey.getPressedGestureKeys().includes("Ctrl"));
