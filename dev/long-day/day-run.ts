@@ -5,6 +5,7 @@ import { DatabaseSync } from "node:sqlite";
 import { setTimeout as delay } from "node:timers/promises";
 import type { PublicAuthState } from "../../src/shared/cloud/account.ts";
 import type { VoiceSessionView } from "../../src/shared/engine/session-model.ts";
+import { CLOSED_MESSAGE } from "../../src/shared/history/history-entry-payload.ts";
 import type { RendererSurface } from "../../src/shared/ipc/surface-pages.ts";
 import { type Desktop, startDesktop } from "../../tests/harness/desktop.ts";
 import { signIn } from "../../tests/harness/dictation.ts";
@@ -43,6 +44,8 @@ export interface DayRun {
   readonly historyFile: string;
   /** The one that runs now. */
   readonly tovrin: TovrinRun;
+  /** What it has logged, and those before it. */
+  readonly lines: readonly string[];
   /** What was said since the last look at it. */
   readonly spoken: SpokenText[];
   /** What the next answers are to be like. */
@@ -87,6 +90,7 @@ export async function startDayRun(
   const numbers = new Map<string, number>();
   const spoken: SpokenText[] = [];
   const moods: ScriptedAnswer[] = [];
+  const formerLines: string[] = [];
   let tovrin = await start();
   await signIn(tovrin);
 
@@ -157,6 +161,9 @@ export async function startDayRun(
     get tovrin() {
       return tovrin;
     },
+    get lines() {
+      return [...formerLines, ...tovrin.lines];
+    },
     story: "",
     unheardCount: 0,
 
@@ -219,10 +226,14 @@ export async function startDayRun(
       // What was cut short is put into the history by the next start.
       if (wasKilled) return;
       const files = readdirSync(home, { recursive: true, encoding: "utf8" });
-      const sounds = files.filter((file) => SOUND_FILE.test(file));
+      // The next start tells of what it was closed over, and puts that away.
+      const closedOver = run.readStored().filter(({ reason }) => reason === CLOSED_MESSAGE);
+      const isTold = (file: string) => closedOver.some(({ requestId }) => file.includes(requestId));
+      const sounds = files.filter((file) => SOUND_FILE.test(file) && !isTold(file));
       if (sounds.length > 0) complain(`left sound behind: ${sounds.join(", ")}`);
     },
     async startAgain() {
+      formerLines.push(...tovrin.lines);
       tovrin = await start();
     },
 

@@ -90,11 +90,14 @@ export async function liveLongDay(seed: number, durationMs: number, log: (line: 
   const readNumbersWritten = async () =>
     (await Promise.all(windows.map((window) => window.readText()))).flatMap(readNumbers);
 
+  let linesBefore = 0;
+  const linesOfRound = () => run.lines.slice(linesBefore);
+
   async function readEndings(): Promise<{ text: SpokenText; ending: Ending }[]> {
     const written = await readNumbersWritten();
     const stored = run.readStored();
     // The user is told so, when keys were held for long that no key listener had seen.
-    const isAnyOnClipboard = run.tovrin.lines.some((line) => line.includes(LEFT_ON_CLIPBOARD));
+    const isAnyOnClipboard = linesOfRound().some((line) => line.includes(LEFT_ON_CLIPBOARD));
     return spoken.map((text) => ({
       text,
       ending: findEnding(text, written, stored, isAnyOnClipboard),
@@ -137,7 +140,7 @@ export async function liveLongDay(seed: number, durationMs: number, log: (line: 
     for (const { text, ending } of endings) {
       count(report.endings, ending);
       if (isGoodEnding(ending)) continue;
-      writeFileSync(join(run.home, `${text.requestId}.log`), run.tovrin.lines.join("\n"));
+      writeFileSync(join(run.home, `${text.requestId}.log`), linesOfRound().join("\n"));
       complain(`${ending}: ${text.requestId}, remark ${text.number}${text.story}`);
     }
     await checkTold(endings.map(({ ending }) => ending));
@@ -150,6 +153,7 @@ export async function liveLongDay(seed: number, durationMs: number, log: (line: 
       if (isCanceled && !stored.has(requestId)) settled.add(number);
     }
     spoken.length = 0;
+    linesBefore = run.lines.length;
     for (const window of windows) await window.clear();
     await windows[0].focus();
   }

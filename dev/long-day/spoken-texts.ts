@@ -1,3 +1,5 @@
+import { CLOSED_MESSAGE } from "../../src/shared/history/history-entry-payload.ts";
+
 /** A request of the long day, and what became of it. */
 export interface SpokenText {
   requestId: string;
@@ -68,8 +70,8 @@ export function findEnding(
     if (isForPanel) return "shown";
     return mayBeOnClipboard ? "left on the clipboard" : "said to be written";
   }
-  // Its user has closed Tovrin over it, and needs nobody to say so.
-  if (entry.reason.startsWith("Tovrin was closed")) return "kept at a quit";
+  // The next start tells of it.
+  if (entry.reason === CLOSED_MESSAGE) return "kept at a quit";
   const hasAnything = entry.audioSize > 0 || entry.words !== "";
   return hasAnything && entry.reason ? "kept with a reason" : "kept without words, sound or reason";
 }
