@@ -132,17 +132,16 @@ async function useWindowsInTurn(run: DayRun): Promise<void> {
 
 /** Some of them fail, and their user speaks on, or presses what the notice offers. */
 async function failOnTheWay(run: DayRun): Promise<void> {
-  const texts = [];
   for (let left = run.chance.pick([2, 3, 4]); left > 0; left -= 1) {
     const error = { code: "unavailable", message: "Out of order." };
     if (run.chance() < 0.6) run.moods.push({ error });
-    texts.push(await run.dictate());
+    await run.dictate();
     await delay(run.chance.between(PAUSES_MS));
   }
   if (run.chance() < 0.3) return;
   await delay(run.chance.between(READ_MS));
-  // What is asked for again may come behind what was spoken later.
-  for (const text of texts) if (text) text.isRetried = true;
+  // What is asked for again may come behind what was spoken later; the notice is for all that failed.
+  for (const text of run.spoken) text.isRetried = true;
   const button = `button[data-overlay-action="toast_click"]`;
   await run.inPage("overlay", `document.querySelector(${JSON.stringify(button)})?.click()`);
 }
