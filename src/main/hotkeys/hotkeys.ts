@@ -1,4 +1,5 @@
+import { keyListener } from "./key-listener.ts";
 import { createNativeHotkeyRegistrar } from "./native-hotkey-registrar.ts";
 
 /** The controller's one hotkey registrar. */
-export const registerHotkey = createNativeHotkeyRegistrar();
+export const registerHotkey = createNativeHotkeyRegistrar({ createKeyListener: () => keyListener });

@@ -37,7 +37,6 @@ export type HotkeyRegistrar = {
   /** How long the listener has seen the key held; 0 when it has not. */
   getHeldMs(key: string): number;
   waitForGestureKeysReleased: GestureReleaseWait;
-  askKeyListener: NativeGlobalKeyListener["ask"];
   /** Elsewhere another program presses the keys. */
   watchPaste: ReturnType<typeof createOwnPaste>["watch"];
   /**
@@ -56,7 +55,7 @@ export function createNativeHotkeyRegistrar(
       logger: Pick<Console, "info" | "warn">;
     }) => Pick<
       NativeGlobalKeyListener,
-      "on" | "start" | "stop" | "registerHotkeys" | "resetInputState" | "ask"
+      "on" | "removeAllListeners" | "start" | "stop" | "registerHotkeys" | "resetInputState"
     >;
     logger?: Pick<Console, "info" | "warn">;
   } = {},
@@ -116,6 +115,7 @@ export function createNativeHotkeyRegistrar(
     forgetKeys("listener_stopped");
     clearInterval(sweepTimer);
     listener?.stop();
+    listener?.removeAllListeners();
     listener = null;
     chords = null;
     presses = null;
@@ -256,8 +256,6 @@ export function createNativeHotkeyRegistrar(
     watchPaste: ownPaste.watch,
     setCaptureMode,
     borrowKeys,
-    askKeyListener: async (command: string, fields?: Record<string, unknown>) =>
-      listener?.ask(command, fields) ?? {},
   });
 }
 

@@ -1,4 +1,4 @@
-import { registerHotkey } from "../hotkeys/hotkeys.ts";
+import { keyListener } from "../hotkeys/key-listener.ts";
 
 /** How the program in front pastes. */
 export type FrontProgram = {
@@ -39,7 +39,7 @@ const PASTE_WAYS: readonly [programs: RegExp, way: FrontProgram][] = [
 export async function readFrontProgram(): Promise<FrontProgram> {
   if (process.platform === "darwin") return { keys: ["Cmd", "V"] };
   if (process.platform === "win32") return CTRL_V;
-  const answer = await registerHotkey.askKeyListener("front_program").catch(() => null);
+  const answer = await keyListener.ask("front_program").catch(() => null);
   const { window, program } = answer ?? {};
   const [, way] = PASTE_WAYS.find(([programs]) => programs.test(String(program))) ?? [];
   return { window, ...(way ?? CTRL_V) };

@@ -1,6 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { TextWriterReply } from "../../shared/native/text-delivery.ts";
 import { registerHotkey } from "../hotkeys/hotkeys.ts";
+import { keyListener } from "../hotkeys/key-listener.ts";
 import { execNativeTextWriterJson } from "../native/native-text-writer.ts";
 import { keepClipboardForPaste } from "./clipboard-turns.ts";
 import type { FrontProgram } from "./front-program.ts";
@@ -20,7 +21,7 @@ const isAnyKeyHeld = (): boolean => registerHotkey.getPressedGestureKeys().lengt
  */
 export async function pressPaste({ window, keys, isSlow }: FrontProgram): Promise<boolean | null> {
   if (isSlow) await delay(CLIPBOARD_NEWS_MS);
-  const { sent, taken } = await registerHotkey.askKeyListener("paste", { window, keys });
+  const { sent, taken } = await keyListener.ask("paste", { window, keys });
   if (sent !== true) return null;
   keepClipboardForPaste();
   // All that follows would take the processor from the program that fetches the text.

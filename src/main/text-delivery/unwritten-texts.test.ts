@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from "vitest";
-import { registerHotkey } from "../hotkeys/hotkeys.ts";
+import { keyListener } from "../hotkeys/key-listener.ts";
 import { applyIndicatorState } from "../overlay/overlay-indicator.ts";
 import { overlayState } from "../overlay/overlay-state.ts";
 import { pasteText } from "./paste-text.ts";
@@ -29,7 +29,7 @@ const leave = (text: string) => deliver(text, "clipboard-fallback");
 let program = "";
 beforeEach(async () => {
   vi.useFakeTimers();
-  vi.spyOn(registerHotkey, "askKeyListener").mockImplementation(async () => ({ program }));
+  vi.spyOn(keyListener, "ask").mockImplementation(async () => ({ program }));
   return () => vi.useRealTimers();
 });
 
