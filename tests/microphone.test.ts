@@ -57,7 +57,7 @@ test("a recording in which nobody spoke is called off, and its sound kept", asyn
   expect(result.savedMs).toBeGreaterThan(1400);
 });
 
-test("a rule of the user's own that would run for hours is left out, and the others hold", async () => {
+test("each text has its own words cleaned, past a rule that would run for hours", async () => {
   const rule = { replace: "-", flags: "g" };
   const rules = {
     replace: [
@@ -66,13 +66,19 @@ test("a rule of the user's own that would run for hours is left out, and the oth
       { ...rule, pattern: "y" },
     ],
   };
-  const text = JSON.stringify(`xy ${"a".repeat(60)}!`);
+  const endless = "a".repeat(60);
+  const texts = [`${endless}! xy`, "1 x!", "2 y!"];
   const cleaned = await runInPage(
     silent,
-    `import("/renderer/engine/recording/timed-cleanup.ts")
-      .then((m) => m.applyCleanupRulesInTime(${text}, ${JSON.stringify(rules)}))`,
+    `import("/renderer/engine/recording/timed-cleanup.ts").then(async (m) => {
+      const done = [];
+      const clean = async (text) =>
+        done.push(await m.applyCleanupRulesInTime(text, ${JSON.stringify(rules)}));
+      await Promise.all(${JSON.stringify(texts)}.map(clean));
+      return [...done.slice(0, 2).sort(), ...done.slice(2)];
+    })`,
   );
-  expect(cleaned).toBe(`-- ${"a".repeat(60)}!`);
+  expect(cleaned).toEqual(["1 -!", "2 -!", `${endless}! --`]);
 });
 
 test.for([

@@ -11,17 +11,20 @@ const RULE_LIMIT_MS = 500;
 const KNOWN_PATTERNS = new Set(DEFAULT_CLEANUP_RULES.replace.map(({ pattern }) => pattern));
 
 /** Stays for the next dictation, so that only the first one waits for it to start. */
-let worker: Worker | null = null;
+let idleWorker: Worker | null = null;
 
-/** The text, or the position of the rule that does not come to its end. */
+/**
+ * The text, or the position of the rule that does not come to its end. Each text has a worker to
+ * itself: nothing else can be taken for its answer, nor wait behind its rules.
+ */
 async function runAside(task: CleanupTask): Promise<string | number> {
-  worker ??= new CleanupWorker();
-  const running = worker;
+  const worker = idleWorker ?? new CleanupWorker();
+  idleWorker = null;
   const outcome = Promise.withResolvers<string | number>();
   let position = 0;
   let timer = setTimeout(() => outcome.resolve(position), START_LIMIT_MS);
-  running.onerror = () => outcome.resolve(position);
-  running.onmessage = ({ data }: MessageEvent<CleanupProgress>) => {
+  worker.onerror = () => outcome.resolve(position);
+  worker.onmessage = ({ data }: MessageEvent<CleanupProgress>) => {
     clearTimeout(timer);
     if ("text" in data) {
       outcome.resolve(data.text);
@@ -30,13 +33,11 @@ async function runAside(task: CleanupTask): Promise<string | number> {
     position = data.position;
     timer = setTimeout(() => outcome.resolve(position), RULE_LIMIT_MS);
   };
-  running.postMessage(task);
+  worker.postMessage(task);
   const result = await outcome.promise;
   clearTimeout(timer);
-  if (typeof result === "number") {
-    running.terminate();
-    worker = null;
-  }
+  if (typeof result === "number" || idleWorker) worker.terminate();
+  else idleWorker = worker;
   return result;
 }
 
