@@ -31,32 +31,16 @@ function isHeldBack(dedupeKey: string, cooldownMs: number): boolean {
 
 /** Whether the toast was sent; the controller shows it once no indicator is in the way. */
 export function showRuntimeToast({
-  title = "",
-  message = "",
-  variant = "error",
-  durationMs = 4000,
-  destination = null,
-  action = null,
-  diagnosticText = "",
-  isUnwritten = false,
   dedupeKey = "",
   cooldownMs = DEFAULT_COOLDOWN_MS,
+  ...toast
 }: RuntimeToastRequest): boolean {
-  const text = message.trim();
-  if (!text || isHeldBack(dedupeKey.trim(), cooldownMs)) return false;
-  const request = {
-    title: title.trim() || "Tovrin",
-    message: text,
-    variant,
-    durationMs,
-    destination,
-    action,
-    diagnosticText,
-    isUnwritten,
-  };
+  const message = toast.message?.trim() ?? "";
+  if (!message || isHeldBack(dedupeKey.trim(), cooldownMs)) return false;
   if (!bridge().showDesktopNotification) return false;
+  const title = toast.title?.trim() || "Tovrin";
   bridge()
-    .showDesktopNotification(request)
+    .showDesktopNotification({ variant: "error", ...toast, title, message })
     .catch(() => {});
   return true;
 }

@@ -42,19 +42,9 @@ function registerStateChannels(ctx: IpcHandlerContext, registry: IpcRegistry): v
     followRecordingForShortcuts(state);
     applyIndicatorState(state);
   });
-  registry.handle("show-desktop-notification", (_sender, request: DesktopNotificationRequest) => {
-    const message = [request.message, request.body].find((text) => typeof text === "string");
-    return showOverlayToast({
-      title: typeof request.title === "string" ? request.title.trim() : "",
-      message: message?.trim() ?? "",
-      variant: request.variant,
-      durationMs: request.durationMs,
-      destination: request.destination,
-      action: request.action,
-      diagnosticText: request.diagnosticText,
-      isUnwritten: request.isUnwritten,
-    });
-  });
+  registry.handle("show-desktop-notification", (_sender, request: DesktopNotificationRequest) =>
+    showOverlayToast({ ...request, message: request.message ?? request.body }),
+  );
   registry.on("overlay-waveform-level", (_sender, { level }) => applyOverlayWaveformLevel(level));
   registry.handle("overlay-dispatch-action", (_sender, action) => dispatchOverlayAction(action));
   registry.handle("overlay-get-style", getOverlayConfig);

@@ -2,6 +2,7 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { keyListener } from "../hotkeys/key-listener.ts";
 import { applyIndicatorState } from "../overlay/overlay-indicator.ts";
 import { overlayState } from "../overlay/overlay-state.ts";
+import { reportPageGone, reportPageReady } from "../surfaces/page-presence.ts";
 import { pasteText } from "./paste-text.ts";
 import { tellIfUnwritten } from "./unwritten-texts.ts";
 
@@ -29,6 +30,7 @@ const leave = (text: string) => deliver(text, "clipboard-fallback");
 let program = "";
 beforeEach(async () => {
   vi.useFakeTimers();
+  reportPageReady("overlay");
   vi.spyOn(keyListener, "ask").mockImplementation(async () => ({ program }));
   return () => vi.useRealTimers();
 });
@@ -60,6 +62,21 @@ it("puts texts that stayed on the clipboard back once nobody speaks, until they 
   beQuiet();
   await vi.advanceTimersByTimeAsync(1000);
   expect([desktop.clipboard, toldOf()]).toEqual(["Six.", undefined]);
+});
+
+it("takes nothing for read that no page could show", async () => {
+  program = "Gedit";
+  reportPageGone("overlay", "crashed");
+  speak();
+  await leave("One.");
+  beQuiet();
+  await vi.waitUntil(toldOf);
+  await vi.advanceTimersByTimeAsync(10_000);
+  speak();
+  await deliver("Two.");
+  beQuiet();
+  await vi.waitUntil(toldOf);
+  expect(desktop.clipboard).toBe("One.");
 });
 
 it("leaves alone what the user has copied since, and names the history", async () => {

@@ -8,8 +8,6 @@ import { isOnClipboard, writeClipboardText } from "./write-clipboard-text.ts";
 export type Delivered = { insertedText: string; channel?: string };
 
 const TOAST_MS = 5000;
-/** Whoever speaks on later has read the toast, and may have pasted by hand. */
-const READ_MS = 3000;
 
 /** Left on the clipboard instead of being pasted, and not told of yet, or not for long enough. */
 let unwritten: string[] = [];
@@ -67,13 +65,10 @@ async function tell(): Promise<void> {
   if (toast !== own) return;
   const words = isBack ? describePaste(text, front) : IN_HISTORY;
   const request = { ...words, variant: "warning", durationMs: TOAST_MS, isUnwritten: true };
-  const shownAtMs = performance.now();
-  const onGone = (isRead: boolean) => {
-    if (toast !== own) return;
-    toast = null;
-    if (isRead || performance.now() - shownAtMs >= READ_MS) unwritten = [];
+  const onRead = () => {
+    if (toast === own) unwritten = [];
   };
-  showOverlayToast(request, { onGone });
+  showOverlayToast(request, { onRead });
 }
 
 const IN_HISTORY = {

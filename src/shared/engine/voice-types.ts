@@ -1,8 +1,4 @@
-import type {
-  OverlayToastAction,
-  OverlayToastDestination,
-  OverlayToastVariant,
-} from "../overlay/overlay-toast.ts";
+import type { OverlayToast } from "../overlay/overlay-toast.ts";
 
 /** What a spoken request is for. */
 export const VOICE_SESSION_TASKS = Object.freeze([
@@ -47,17 +43,8 @@ export interface TriggerContext {
 /** A trigger as callers hand it in. */
 export type TriggerInput = Partial<TriggerContext>;
 
-export interface RuntimeToastRequest {
-  title?: string;
-  /** Nothing is shown without one. */
-  message?: string;
-  variant?: OverlayToastVariant;
-  durationMs?: number;
-  destination?: OverlayToastDestination | null;
-  action?: OverlayToastAction | null;
-  diagnosticText?: string;
-  /** It tells of a text that isn't where its user meant it, and is shown until they could read it. */
-  isUnwritten?: boolean;
+/** Nothing is shown without a message. */
+export interface RuntimeToastRequest extends Partial<OverlayToast> {
   /** Toasts with the same key are held back until the cool-down has passed. */
   dedupeKey?: string;
   cooldownMs?: number;

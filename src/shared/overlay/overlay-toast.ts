@@ -25,17 +25,8 @@ export interface OverlayToast {
   isUnwritten: boolean;
 }
 
-/** Any request for a toast; the controller makes an `OverlayToast` of it. */
-export interface OverlayToastRequest {
-  title?: unknown;
-  message?: unknown;
-  variant?: unknown;
-  durationMs?: unknown;
-  destination?: unknown;
-  action?: unknown;
-  diagnosticText?: unknown;
-  isUnwritten?: unknown;
-}
+/** Any request for a toast, its fields of any kind; the controller makes an `OverlayToast` of it. */
+export type OverlayToastRequest = { [field in keyof OverlayToast]?: unknown };
 
 export interface OverlayToastResult {
   success: boolean;

@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { normalizeOverlayToastPayload } from "./overlay-toast-payload.ts";
 import * as runtime from "./overlay-toast-runtime.ts";
 
@@ -11,8 +11,12 @@ const TOASTS: Record<string, object> = {
   limit: { title: "Account limit", isUnwritten: true },
 };
 
-/** What each step leaves on the screen. "speak" and "rest" are the pill, "read" is time enough. */
+/**
+ * What each step leaves on the screen. "speak" and "rest" are the pill. "look" is time enough to read
+ * it, and after "read" its time is over.
+ */
 function play(steps: string): string[] {
+  vi.useFakeTimers({ toFake: ["performance"] });
   let state = runtime.createOverlayToastRuntimeState();
   let indicatorActive = false;
   return steps.split(" ").map((step) => {
@@ -20,6 +24,7 @@ function play(steps: string): string[] {
     if (toast && indicatorActive) state = runtime.queueOverlayToast(state, toast);
     else if (toast) state = runtime.activateOverlayToast(state, toast);
     else if (step === "read") state = runtime.clearActiveOverlayToast(state);
+    else if (step === "look") vi.advanceTimersByTime(3000);
     else indicatorActive = step === "speak";
     state = runtime.reconcileOverlayToastForIndicatorState(state, { indicatorActive }).state;
     const { action = null, title = "" } = state.active ?? {};
@@ -35,6 +40,13 @@ it.each([
     "a failure comes back until it was read",
     "a speak rest read",
     ["Offline a", "", "Offline a", ""],
+  ],
+  ["one that somebody could read doesn't", "a look speak rest", ["Offline a", "Offline a", "", ""]],
+  ["nor after a note", "a look note read", ["Offline a", "Offline a", "Note", ""]],
+  [
+    "what is still there is told together with the next",
+    "a look b",
+    ["Offline a", "Offline a", ALL.replace("3", "2").replace(" c", "")],
   ],
   ["failures in a row are told together", "speak a b c rest", ["", "", "", "", ALL]],
   [

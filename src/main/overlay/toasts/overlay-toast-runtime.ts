@@ -25,6 +25,15 @@ export function createOverlayToastRuntimeState(): OverlayToastRuntimeState {
   };
 }
 
+/** Whoever speaks on later has read the toast, and may have done what it offers. */
+const READ_MS = 3000;
+
+/** Its time runs only while its page shows it. */
+function hasBeenRead(state: OverlayToastRuntimeState, now?: number): boolean {
+  const { active } = state;
+  return active !== null && active.durationMs - getOverlayToastRemainingMs(state, now) >= READ_MS;
+}
+
 const getRequestIds = ({ action }: OverlayToast): readonly string[] =>
   action?.kind === "retry" ? (action.requestIds ?? [action.requestId ?? ""]) : [];
 
@@ -41,12 +50,13 @@ function join(earlier: OverlayToast, later: OverlayToast): OverlayToast | null {
 }
 
 /** What else is unread takes part in a toast that is to be shown, or waits on. */
-function joinUnread({ active, unread }: OverlayToastRuntimeState, toast: OverlayToast) {
+function joinUnread(state: OverlayToastRuntimeState, toast: OverlayToast, now?: number) {
+  const { active, unread } = state;
   let joined = toast;
   const others = (active?.isUnwritten ? [active, ...unread] : unread).filter((earlier) => {
     const both = toast.isUnwritten ? join(earlier, joined) : null;
     joined = both ?? joined;
-    return both === null;
+    return both === null && !(earlier === active && hasBeenRead(state, now));
   });
   return { joined, others };
 }
@@ -65,7 +75,7 @@ export function activateOverlayToast(
   toast: OverlayToast,
   now = performance.now(),
 ): OverlayToastRuntimeState {
-  const { joined, others } = joinUnread(state, toast);
+  const { joined, others } = joinUnread(state, toast, now);
   return {
     active: joined,
     pending: null,
@@ -130,7 +140,8 @@ export function reconcileOverlayToastForIndicatorState(
   const { active } = state;
   if (indicatorActive && active) {
     const cleared = clearActiveOverlayToast(state);
-    const unread = active.isUnwritten ? [active, ...cleared.unread] : cleared.unread;
+    const comesBack = active.isUnwritten && !hasBeenRead(state);
+    const unread = comesBack ? [active, ...cleared.unread] : cleared.unread;
     return { state: { ...cleared, unread }, transition: "discarded-active" };
   }
   const waiting = indicatorActive || active ? null : takePendingOverlayToast(state);

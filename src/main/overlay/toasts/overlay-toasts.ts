@@ -26,28 +26,34 @@ function scheduleOverlayToastDismissTimer(): void {
   else dismissTimer = setTimeout(dismissOverlayToast, remainingMs).unref();
 }
 
+const onceRead = new WeakMap<OverlayToast, () => void>();
+
+/** What was on the screen, and doesn't come back, has been read. */
+function change(next: typeof overlayState.toasts): void {
+  const { active } = overlayState.toasts;
+  overlayState.toasts = next;
+  if (!active || active === next.active || next.unread.includes(active)) return;
+  onceRead.get(active)?.();
+}
+
 function activate(toast: OverlayToast): void {
   clearOverlayToastTimer();
-  overlayState.toasts = runtime.activateOverlayToast(overlayState.toasts, toast);
+  change(runtime.activateOverlayToast(overlayState.toasts, toast));
   scheduleOverlayToastDismissTimer();
   refreshOverlayState();
 }
 
-/** `isRead`: its user had time for it. Otherwise a recording took its place. */
-type OnToastGone = (isRead: boolean) => void;
-const owners = new WeakMap<OverlayToast, OnToastGone>();
-
 /**
  * While a recording is shown, the toast waits for its end. One that tells of an unwritten text comes
- * back after the next recording, unless its owner wants to know, and tells of it anew.
+ * back after the next recording until it was read. Whoever gives `onRead` tells of it anew instead.
  */
 export function showOverlayToast(
   request: OverlayToastRequest,
-  { onGone }: { onGone?: OnToastGone } = {},
+  { onRead }: { onRead?: () => void } = {},
 ): OverlayToastResult {
   const toast = normalizeOverlayToastPayload(request);
   if (!toast) return { success: false, skipped: true, reason: "invalid_payload" };
-  if (onGone) owners.set(toast, onGone);
+  if (onRead) onceRead.set(toast, onRead);
   if (holdsToastsBack()) {
     overlayState.toasts = runtime.queueOverlayToast(overlayState.toasts, toast);
     return { success: true, queued: true, channel: "overlay-toast-queued" };
@@ -59,15 +65,12 @@ export function showOverlayToast(
 /** The toasts that waited for the end of a recording follow. */
 export function dismissOverlayToast(): void {
   clearOverlayToastTimer();
-  const { active } = overlayState.toasts;
-  overlayState.toasts = runtime.clearActiveOverlayToast(overlayState.toasts);
+  change(runtime.clearActiveOverlayToast(overlayState.toasts));
   refreshOverlayState();
-  if (!holdsToastsBack()) {
-    const { state, toast } = runtime.takePendingOverlayToast(overlayState.toasts);
-    overlayState.toasts = state;
-    if (toast) activate(toast);
-  }
-  if (active) owners.get(active)?.(true);
+  if (holdsToastsBack()) return;
+  const { state, toast } = runtime.takePendingOverlayToast(overlayState.toasts);
+  overlayState.toasts = state;
+  if (toast) activate(toast);
 }
 
 /** To be told of every change of the pill, before it is drawn. */
@@ -76,14 +79,11 @@ export function makeRoomForPill(indicatorActive: boolean): void {
     overlayState.toasts,
     { indicatorActive },
   );
-  overlayState.toasts = state;
+  change(state);
   if (transition !== "none") scheduleOverlayToastDismissTimer();
   if (!indicatorActive) return;
-  const owned = state.unread.filter((toast) => owners.has(toast));
-  if (owned.length === 0) return;
-  const unread = state.unread.filter((toast) => !owners.has(toast));
+  const unread = state.unread.filter((toast) => !onceRead.has(toast));
   overlayState.toasts = { ...state, unread };
-  for (const toast of owned) owners.get(toast)?.(false);
 }
 
 /** The countdown stands still while the pointer is on the toast, and until its page is there. */
