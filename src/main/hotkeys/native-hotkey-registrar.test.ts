@@ -4,7 +4,7 @@ import { connectEnginePage } from "./engine-page.fixture.ts";
 import { createNativeHotkeyRegistrar } from "./native-hotkey-registrar.ts";
 import { ScriptedKeyListener } from "./scripted-key-listener.fixture.ts";
 
-vi.mock("electron", () => ({ app: {} }));
+vi.mock("electron", () => import("../surfaces/fake-shell.fixture.ts"));
 
 const START_MS = 1_000_000;
 const silent = { info: () => {}, warn: () => {} };

@@ -2,6 +2,7 @@ import type { HotkeyLatchMode, HotkeyTriggerPayload } from "../../shared/native/
 import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import { normalizeHotkeyToken } from "../../shared/settings/hotkey-grammar.ts";
+import { createBorrowedKeys, type KeyActions } from "./borrowed-keys.ts";
 import { createChordPresses } from "./chord-presses.ts";
 import { followRecording } from "./followed-recording.ts";
 import type { GestureReleaseWait } from "./gesture-release-waits.ts";
@@ -39,11 +40,8 @@ export type HotkeyRegistrar = {
   waitForGestureKeysReleased: GestureReleaseWait;
   /** Elsewhere another program presses the keys. */
   watchPaste: ReturnType<typeof createOwnPaste>["watch"];
-  /**
-   * What these keys do while the hotkey is held, until the next call. The shell's own shortcuts want
-   * their key with exactly its modifiers, so they aren't heard then.
-   */
-  borrowKeys(onPress: Readonly<Record<string, () => void>>): void;
+  /** Takes these keys from the program in front, and gives all others back. */
+  borrowKeys(actions: KeyActions): void;
   /** While on, a new shortcut can be recorded without setting off gestures. False: no listener. */
   setCaptureMode(active: boolean): boolean;
 };
@@ -71,7 +69,8 @@ export function createNativeHotkeyRegistrar(
   let tapTimer: NodeJS.Timeout | undefined;
   let sweepTimer: NodeJS.Timeout | undefined;
   let lastTriggerNumber = 0;
-  let borrowedKeys: Readonly<Record<string, () => void>> = {};
+
+  const borrowedKeys = createBorrowedKeys();
 
   const recording = followRecording((told) => move({ type: "told", recording: told }));
   const isHotkeyHeld = () => presses?.isPressed() === true;
@@ -127,18 +126,21 @@ export function createNativeHotkeyRegistrar(
     const isNew = heldKeys.press(key);
     if (captureMode) return;
     presses?.keyDown(isNew ? key : "");
-    if (isNew && isHotkeyHeld() && listBorrowedKeys().includes(key)) borrowedKeys[key]?.();
+    if (isNew && isHotkeyHeld() && listBorrowedKeys().includes(key)) borrowedKeys.press(key);
   }
 
-  /** Under a hotkey without modifiers, such as F9, the shell's own shortcuts are heard. */
+  /**
+   * Under the held hotkey. The shell's shortcuts want exactly their modifiers, so that they are heard
+   * only where it has none, such as F9.
+   */
   function listBorrowedKeys(): string[] {
-    return chords?.baseKeys.some(isModifierKey) ? Object.keys(borrowedKeys) : [];
+    return chords?.baseKeys.some(isModifierKey) ? borrowedKeys.list() : [];
   }
 
-  function borrowKeys(onPress: Readonly<Record<string, () => void>>): void {
-    const isSame = Object.keys(onPress).join() === Object.keys(borrowedKeys).join();
-    borrowedKeys = onPress;
-    if (!isSame) sendChords();
+  function borrowKeys(actions: KeyActions): void {
+    const before = borrowedKeys.list().join();
+    borrowedKeys.borrow(actions);
+    if (borrowedKeys.list().join() !== before) sendChords();
   }
 
   function handleKeyUp(key: string): void {

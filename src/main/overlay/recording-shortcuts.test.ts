@@ -96,6 +96,15 @@ it("keeps Escape until the text has come, and then forgets a first press", () =>
   expect(pressAt("Escape", [100])).toBe(0);
 });
 
+it("asks again for a key that another application had", () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  vi.spyOn(shell.globalShortcut, "register").mockReturnValueOnce(false);
+  followRecordingForShortcuts(RECORDING);
+  expect(shell.takenShortcuts()).not.toContain("Escape");
+  followRecordingForShortcuts(RECORDING);
+  expect(shell.takenShortcuts()).toContain("Escape");
+});
+
 it("leaves the keys to other applications during a meeting, also after a dictation beside it", () => {
   followRecordingForShortcuts(MEETING);
   expect(shell.takenShortcuts()).toEqual([]);
