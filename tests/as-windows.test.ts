@@ -7,6 +7,7 @@ import {
   PersistentJsonHelper,
 } from "../src/main/native/persistent-json-helper.ts";
 import { type DictationRun, startDictation } from "./harness/dictation.ts";
+import { openProgram } from "./harness/open-program.ts";
 import { startSoundDesk } from "./harness/sound-desk.ts";
 import { waitFor } from "./harness/start-shell.ts";
 
@@ -103,6 +104,46 @@ test("a text goes where its user was when they let go, though they speak on at o
     expect(await texts()).toBe("First. Second.");
   } finally {
     other.kill();
+  }
+});
+
+test("in the copilot's panel a dictation is written, and a question is about the window behind", async () => {
+  const { cloud, desktop, press, release } = run;
+  await desktop.clearText();
+  const env = { ...process.env, ...desktop.env };
+  const { hwnd } = await ask("context-reader", "active_window");
+  // The letter stands for the panel from here on.
+  const naming = ["-id", String(hwnd), "-f", "_NET_WM_NAME", "8u", "-set", "_NET_WM_NAME"];
+  const mail = openProgram(desktop, ["st", "-T", "Mail", "-e", "cat"], desktop.folder);
+  try {
+    execFileSync("xprop", [...naming, "Copilot Chat"], { env });
+    expect(await ask("text-writer", "activate_window", { hwnd })).toMatchObject({ success: true });
+    const front = await run.tovrin.inPage("engine", "api.getActiveWindowInfo()");
+    expect(front).toMatchObject({ title: "Copilot Chat", pid: run.tovrin.process.pid });
+    cloud.script.answerNext({ transcript: "First." });
+    cloud.script.answerNext({ transcript: "Second." });
+    await run.hold(3500);
+    await delay(50);
+    await press();
+    await delay(3500);
+    await release();
+    const texts = () => desktop.readText().then(({ text }) => text);
+    await waitFor("the second text", async () => (await texts()).includes("Second."));
+    expect(await texts()).toBe("First. Second.");
+
+    await desktop.keyDown("ctrl", "super", "c");
+    await desktop.keyUp("c", "super", "ctrl");
+    await delay(3500);
+    await desktop.keyDown("ctrl", "super");
+    await desktop.keyUp("super", "ctrl");
+    const context = await waitFor(
+      "the question",
+      () => cloud.realtimeRequests().at(-1)?.contexts.at(-1) ?? false,
+    );
+    expect(context.app?.windowTitle).toBe("Mail");
+  } finally {
+    execFileSync("xprop", [...naming, "Letter to Robin"], { env });
+    mail.close();
   }
 });
 

@@ -16,6 +16,8 @@ active_window() {
     read -r _screen
     IFS= read -r title
     read -r pid
+    # The shell draws Tovrin's windows on no display. One that has their name there stands for them.
+    case $title in "Copilot Chat" | Tovrin) pid=$PPID ;; esac
     bounds="{\"x\":${x:-0},\"y\":${y:-0},\"width\":${width:-0},\"height\":${height:-0}}"
     printf '"hwnd":"%s","pid":%s,"bounds":%s,"clientBounds":%s,' \
       "$handle" "${pid:-null}" "$bounds" "$bounds"

@@ -54,7 +54,8 @@ async function listWindows(
     const appIcon = withIcons ? await readIcon(handle) : (null as never);
     return [{ id: `window:${handle}:0`, name, display_id: "", thumbnail, appIcon }];
   });
-  return (await Promise.all(sources)).flat();
+  // The search goes from the back to the front.
+  return (await Promise.all(sources)).flat().reverse();
 }
 
 async function listScreens(size: Electron.Size): Promise<Electron.DesktopCapturerSource[]> {

@@ -1,5 +1,6 @@
 import { awaitWithTimeout } from "../../../src/shared/await-with-timeout.ts";
 import type { V2Context } from "../../../src/shared/cloud/protocol.ts";
+import { findSpokenOfWindow } from "../../../src/shared/copilot/asked-window.ts";
 import { buildV2Context } from "../../../src/shared/copilot/cloud-context.ts";
 import type {
   ContextPart,
@@ -59,7 +60,7 @@ export function createCopilotContextSnapshot(): CopilotContextSnapshot {
     appendTraceDetailTiming(stageTimings, `prefetch_${name}`, startedAtMs);
     return captured;
   }
-  const windowInfo = capture("window_info", readFrontWindow(), () => null);
+  const windowInfo = capture("window_info", readFrontWindow().then(findSpokenOfWindow), () => null);
   const source = windowInfo.then(findWindowSource);
   return {
     windowInfo,

@@ -1,3 +1,4 @@
+import { findLeftWindow } from "../../../src/shared/copilot/asked-window.ts";
 import type { PanelContextUpdateRequest } from "../../../src/shared/copilot/panel-messages.ts";
 import { isUsableWindowInfo } from "../../../src/shared/copilot/window-identity.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
@@ -12,11 +13,14 @@ type CopilotLaunchContext = Required<
  */
 export async function buildCopilotLaunchContext(): Promise<CopilotLaunchContext> {
   const api = bridge();
-  const front = await api.getActiveWindowInfo().catch(() => null);
-  if (!front || !isUsableWindowInfo(front)) return { windowInfo: null, selectedText: null };
-  const target = front.hwnd ? { targetHwnd: front.hwnd } : {};
+  const left = await api
+    .getActiveWindowInfo()
+    .then(findLeftWindow)
+    .catch(() => null);
+  if (!left || !isUsableWindowInfo(left)) return { windowInfo: null, selectedText: null };
+  const target = left.hwnd ? { targetHwnd: left.hwnd } : {};
   const capture = await api
     .captureSelectedText({ allowClipboardFallback: true, ...target })
     .catch(() => null);
-  return { windowInfo: front, selectedText: capture?.available ? capture : null };
+  return { windowInfo: left, selectedText: capture?.available ? capture : null };
 }

@@ -1,5 +1,6 @@
 import { BrowserWindow, type Rectangle, screen } from "electron";
 import { activateWindowByHwnd } from "../native/activate-window.ts";
+import { getActiveWindowInfo } from "../native/active-window.ts";
 import { getOverlayReach } from "../overlay/placement/overlay-reach.ts";
 import { attachEditableContextMenu } from "../surfaces/editable-context-menu.ts";
 import {
@@ -15,7 +16,6 @@ import {
   startLoadingSurfacePage,
 } from "../surfaces/surface-window.ts";
 import { getLiveWindow, isLiveWindow, sendToSurface } from "../surfaces/window-state.ts";
-import { readFrontWindow } from "./asked-window.ts";
 import { createPanelFocusLeaseManager } from "./panel-focus-lease.ts";
 import { panelState } from "./panel-state.ts";
 
@@ -94,7 +94,7 @@ export function positionPanelWindow(window: BrowserWindow | null): void {
 }
 
 const focusLease = createPanelFocusLeaseManager({
-  readForegroundWindow: () => readFrontWindow({ fresh: true }),
+  readForegroundWindow: () => getActiveWindowInfo({ fresh: true }),
   activateWindow: activateWindowByHwnd,
   isOwnedWindow: isOwnedRendererWindowHwnd,
 });

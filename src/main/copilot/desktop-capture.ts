@@ -1,15 +1,13 @@
 import { BrowserWindow, type Streams, session } from "electron";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
-import { readWindowFor } from "../copilot-panel/asked-window.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
+import { getActiveWindowInfo } from "../native/active-window.ts";
 import { captureDesktopSourceThumbnail, listDesktopSources } from "./desktop-sources.ts";
 import { captureSelectedTextFromRequestedSource } from "./selected-text-source.ts";
 
 /** What pages may see of the desktop, and what of it they may hear. */
 export function register(_ctx: IpcHandlerContext, registry: IpcRegistry): void {
-  registry.handle("get-active-window-info", ({ sender }) =>
-    readWindowFor(registry.findKnownSurface(sender)),
-  );
+  registry.handle("get-active-window-info", () => getActiveWindowInfo());
   registry.handle("capture-selected-text", ({ sender }, options) =>
     captureSelectedTextFromRequestedSource(BrowserWindow.fromWebContents(sender), options),
   );

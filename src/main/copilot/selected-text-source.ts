@@ -8,11 +8,12 @@ import {
   type SelectedTextCaptureOptions,
 } from "../../shared/native/selected-text-capture.ts";
 import { trimmed } from "../../shared/trimmed.ts";
-import { isOwnWindow } from "../copilot-panel/asked-window.ts";
 import { activateWindowByHwnd } from "../native/activate-window.ts";
 import { getActiveWindowInfo } from "../native/active-window.ts";
 import { isLiveWindow } from "../surfaces/window-state.ts";
 import { captureSelectedTextForCopilot } from "../text-delivery/selected-text-capture.ts";
+
+const isOwnWindow = ({ pid }: ActiveWindowInfo): boolean => pid === process.pid;
 
 async function readWindowInFront() {
   const windowInfo = await getActiveWindowInfo({ fresh: true });

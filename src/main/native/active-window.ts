@@ -21,7 +21,7 @@ let lastWarningAtMs = 0;
 /** The window in front, or the empty record; never fails. Callers share the record: don't change it. */
 export function getActiveWindowInfo(options: { fresh?: boolean } = {}): Promise<ActiveWindowInfo> {
   if (options.fresh === true) return readAndCacheActiveWindowInfo();
-  if (cached && Date.now() < cached.expiresAtMs) return Promise.resolve(cached.info);
+  if (cached && performance.now() < cached.expiresAtMs) return Promise.resolve(cached.info);
   readInFlight ??= readAndCacheActiveWindowInfo().finally(() => {
     readInFlight = null;
   });
@@ -38,11 +38,11 @@ async function readAndCacheActiveWindowInfo(): Promise<ActiveWindowInfo> {
     if (isDegraded) console.info("Active-window context capture recovered.");
     isDegraded = false;
     if (hasActiveWindowIdentity(info)) {
-      cached = { info, expiresAtMs: Date.now() + ACTIVE_WINDOW_CACHE_MS };
+      cached = { info, expiresAtMs: performance.now() + ACTIVE_WINDOW_CACHE_MS };
     }
     return info;
   } catch (error) {
-    const now = Date.now();
+    const now = performance.now();
     if (!isDegraded || now - lastWarningAtMs >= ACTIVE_WINDOW_FAILURE_LOG_INTERVAL_MS) {
       console.warn("Active-window context capture unavailable.", {
         error: errorMessage(error),

@@ -269,7 +269,7 @@ it("knows the window in front and where it lies, or answers that there is none",
       clientBounds: { x: 300, y: 150, width: 0, height: 1080 },
     },
   });
-  vi.spyOn(Date, "now").mockReturnValue(Date.now());
+  const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now());
   const info = await getActiveWindowInfo();
   expect(info).toEqual({
     ...EMPTY_ACTIVE_WINDOW,
@@ -282,6 +282,10 @@ it("knows the window in front and where it lies, or answers that there is none",
 
   script({});
   expect(await getActiveWindowInfo()).toBe(info);
+  // However far somebody sets the computer's clock back meanwhile.
+  vi.spyOn(Date, "now").mockReturnValue(0);
+  clock.mockReturnValue(performance.now() + 200);
+  expect(await getActiveWindowInfo()).toEqual(EMPTY_ACTIVE_WINDOW);
   expect(await getActiveWindowInfo({ fresh: true })).toEqual(EMPTY_ACTIVE_WINDOW);
   expect(await getActiveWindowInfo()).toEqual(EMPTY_ACTIVE_WINDOW);
   expect(console.warn).toHaveBeenCalledOnce();
