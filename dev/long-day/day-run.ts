@@ -1,4 +1,5 @@
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { execFileSync } from "node:child_process";
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
@@ -7,6 +8,7 @@ import type { PublicAuthState } from "../../src/shared/cloud/account.ts";
 import type { VoiceSessionView } from "../../src/shared/engine/session-model.ts";
 import { CLOSED_MESSAGE } from "../../src/shared/history/history-entry-payload.ts";
 import type { RendererSurface } from "../../src/shared/ipc/surface-pages.ts";
+import { DEFAULT_CLEANUP_RULES } from "../../src/shared/settings/cleanup-rules.ts";
 import { type Desktop, startDesktop } from "../../tests/harness/desktop.ts";
 import { signIn } from "../../tests/harness/dictation.ts";
 import { keepOutOfLogs } from "../../tests/harness/private-texts.ts";
@@ -15,11 +17,22 @@ import { startTovrin, type TovrinRun } from "../../tests/harness/start-tovrin.ts
 import type { ScriptedAnswer } from "../cloud/scripted.ts";
 import { type DevCloud, startDevCloud } from "../cloud/server.ts";
 import { speak } from "../cloud/spoken.ts";
+import { startModelDownloads } from "../models/download-service.ts";
+import { layOutModel } from "../models/lay-out-model.ts";
 import type { Chance } from "./chance.ts";
-import { firstRequestId, type SpokenText, type StoredRequest, sentenceOf } from "./spoken-texts.ts";
+import {
+  firstRequestId,
+  HEARD_RULE,
+  heardSentenceOf,
+  type SpokenText,
+  type StoredRequest,
+  sentenceOf,
+} from "./spoken-texts.ts";
 import { openTextWindows, type TextWindow } from "./text-windows.ts";
+import { createTurns } from "./turns.ts";
 
-const HISTORY = ".config/Tovrin-Desktop-Dev/history-v7.sqlite";
+const USER_DATA = ".config/Tovrin-Desktop-Dev";
+const KEYBOARDS = ["us", "de", "fr", "es"];
 const START_TIMEOUT_MS = 40_000;
 const LISTEN_TIMEOUT_MS = 6000;
 const PAGE_TIMEOUT_MS = 3000;
@@ -40,6 +53,7 @@ export interface DayRun {
   readonly desktop: Desktop;
   /** The first has the keyboard at the beginning of each round. */
   readonly windows: readonly [TextWindow, TextWindow];
+  readonly keyboard: string;
   readonly home: string;
   readonly historyFile: string;
   /** The one that runs now. */
@@ -58,10 +72,15 @@ export interface DayRun {
   /** The request that is being spoken, or "". */
   findListening(): Promise<string>;
   readStored(): StoredRequest[];
+  /** The one account is signed out or in. */
+  changeAccount(change: () => Promise<unknown>): Promise<void>;
   signInAgain(): Promise<void>;
   strike(...keys: string[]): Promise<void>;
   press(): Promise<void>;
   release(): Promise<void>;
+  /** One thing at a time: `say` does so by itself. */
+  takeHands<Answer>(work: () => Promise<Answer>): Promise<Answer>;
+  attendMeeting<Answer>(work: () => Promise<Answer>): Promise<Answer>;
   /** Speaks, perhaps while something happens; answers null when nobody listened. */
   say(
     begin: () => Promise<void>,
@@ -71,7 +90,7 @@ export interface DayRun {
   dictate(inTheMiddle?: InTheMiddle): Promise<SpokenText | null>;
   /** Complains of what is left behind once `end` has ended Tovrin. */
   endTovrin(end: () => unknown): Promise<void>;
-  startAgain(): Promise<void>;
+  restart(end: () => unknown): Promise<void>;
   stop(options: { keepsHome: boolean }): Promise<void>;
 }
 
@@ -80,9 +99,16 @@ export async function startDayRun(
   complain: (problem: string) => void,
 ): Promise<DayRun> {
   const home = mkdtempSync(join(tmpdir(), "tovrin-long-day-"));
-  const historyFile = join(home, HISTORY);
+  const userData = join(home, USER_DATA);
+  const historyFile = join(userData, "history-v7.sqlite");
+  layOutModel(userData, "tovrin-asr-english");
+  const scripts = join(home, "scripts");
+  mkdirSync(scripts);
   const cloud = await startDevCloud({ port: 0 });
+  const downloads = await startModelDownloads();
   const desktop = await startDesktop();
+  const keyboard = chance.pick(KEYBOARDS);
+  execFileSync("setxkbmap", [keyboard], { env: { ...process.env, ...desktop.env } });
   const { windows, close: closeWindows } = await openTextWindows(desktop);
   const microphone = join(desktop.folder, "microphone.wav");
   writeFileSync(microphone, speak("the meeting starts at ten in the morning and ends at noon").wav);
@@ -91,11 +117,19 @@ export async function startDayRun(
   const spoken: SpokenText[] = [];
   const moods: ScriptedAnswer[] = [];
   const formerLines: string[] = [];
+  const takeHands = createTurns();
+  const attendMeeting = createTurns();
+  const takeAccount = createTurns();
+  const restart = createTurns();
   let tovrin = await start();
   await signIn(tovrin);
+  await tovrin.inPage("main", "api.downloadLocalCleanupModel()");
+  const cleanupRules = { replace: [...DEFAULT_CLEANUP_RULES.replace, HEARD_RULE] };
+  await tovrin.inPage("main", `api.saveConfig(${JSON.stringify({ cleanupRules })})`);
 
   async function start(): Promise<TovrinRun> {
-    const env = { ...desktop.env, TOVRIN_CLOUD_BASE_URL: cloud.baseUrl };
+    const services = { ...downloads.env, TOVRIN_CLOUD_BASE_URL: cloud.baseUrl };
+    const env = { ...desktop.env, ...services, STAND_IN_SCRIPTS: scripts };
     const run = startTovrin({ home, microphone, env });
     await run.waitForLine('"stage":"hotkey-ready"', START_TIMEOUT_MS);
     return run;
@@ -147,7 +181,9 @@ export async function startDayRun(
       const requestId = await findListening();
       if (requestId && !spoken.some((text) => text.requestId === requestId)) {
         const as = { isCanceled: false, isForPanel: false, isRetried: false };
-        spoken.push({ requestId, number: numberOf(requestId), story: run.story, ...as });
+        const number = numberOf(requestId);
+        writeFileSync(join(scripts, `${requestId}:local`), heardSentenceOf(number));
+        spoken.push({ requestId, number, story: run.story, ...as });
         return spoken.at(-1) ?? null;
       }
       await delay(20);
@@ -157,7 +193,7 @@ export async function startDayRun(
 
   const run: DayRun = {
     ...{ chance, cloud, desktop, windows, home, historyFile, spoken, moods, inPage, findListening },
-    complain,
+    ...{ complain, keyboard },
     get tovrin() {
       return tovrin;
     },
@@ -183,14 +219,17 @@ export async function startDayRun(
       }
     },
 
-    async signInAgain() {
+    changeAccount: (change) => takeAccount(change).then(run.signInAgain),
+    signInAgain() {
       const tryToSignIn = async () => {
         const state = await inPage<PublicAuthState>("main", "api.getAuthState()");
         if (!state.isAuthenticated) await answerOf(signIn(tovrin), "main", SIGN_IN_TIMEOUT_MS);
         return true;
       };
       const isSignedIn = () => tryToSignIn().catch(() => false);
-      await waitFor("the sign-in", isSignedIn, SIGN_IN_AGAIN_TIMEOUT_MS);
+      return takeAccount(async () => {
+        await waitFor("the sign-in", isSignedIn, SIGN_IN_AGAIN_TIMEOUT_MS);
+      });
     },
 
     async strike(...keys) {
@@ -200,20 +239,29 @@ export async function startDayRun(
     },
     press: () => desktop.keyDown("ctrl", "super"),
     release: () => desktop.keyUp("ctrl", "super"),
-    async say(begin, end, inTheMiddle) {
-      await begin();
-      const text = await untilListening();
-      if (text) await delay(chance.between(SPOKEN_MS));
-      else run.unheardCount += 1;
-      try {
-        if (text) await inTheMiddle?.(text);
-      } finally {
-        await end();
-      }
-      return text;
-    },
+    takeHands,
+    attendMeeting,
+    say: (begin, end, inTheMiddle) =>
+      takeHands(async () => {
+        await begin();
+        const text = await untilListening();
+        if (text) await delay(chance.between(SPOKEN_MS));
+        else run.unheardCount += 1;
+        try {
+          if (text) await inTheMiddle?.(text);
+        } finally {
+          await end();
+        }
+        return text;
+      }),
     dictate: (inTheMiddle) => run.say(run.press, run.release, inTheMiddle),
 
+    restart: (end) =>
+      restart(async () => {
+        await run.endTovrin(end);
+        formerLines.push(...tovrin.lines);
+        tovrin = await start();
+      }),
     async endTovrin(end) {
       await end();
       await tovrin.exited;
@@ -232,16 +280,12 @@ export async function startDayRun(
       const sounds = files.filter((file) => SOUND_FILE.test(file) && !isTold(file));
       if (sounds.length > 0) complain(`left sound behind: ${sounds.join(", ")}`);
     },
-    async startAgain() {
-      formerLines.push(...tovrin.lines);
-      tovrin = await start();
-    },
-
     async stop({ keepsHome }) {
       await tovrin.stop().catch(() => {});
       closeWindows();
       await desktop.stop();
       await cloud.stop();
+      await downloads.stop();
       if (!keepsHome) rmSync(home, { recursive: true, force: true, maxRetries: 5 });
     },
   };

@@ -63,16 +63,15 @@ export function createFaults({ chance, cloud, historyFile, moods }: DayRun) {
     await tovrin.shell.crash((await tovrin.window(surface)).id);
   }
 
-  async function killKeyListener({ tovrin }: DayRun): Promise<void> {
+  async function killHelper({ tovrin }: DayRun, name: string): Promise<void> {
     const tree = findTree(Number(tovrin.process.pid));
-    const pid = tree.find((candidate) => commandOf(candidate).includes("global-key-listener"));
+    const pid = tree.find((candidate) => commandOf(candidate).includes(name));
     if (pid) process.kill(pid, "SIGKILL");
   }
 
   async function restart(run: DayRun, end: () => unknown): Promise<void> {
     heal();
-    await run.endTovrin(end);
-    await run.startAgain();
+    await run.restart(end);
   }
 
   function lockHistory(): Promise<void> {
@@ -108,7 +107,8 @@ export function createFaults({ chance, cloud, historyFile, moods }: DayRun) {
     ["silent service", 1, silenceService],
     ["killed engine page", 1, (run) => crash(run, "engine")],
     ["killed page", 1, (run) => crash(run, chance.pick(["overlay", "overlay-preview", "main"]))],
-    ["killed key listener", 1, killKeyListener],
+    ["killed key listener", 1, (run) => killHelper(run, "global-key-listener")],
+    ["killed local recogniser", 1, (run) => killHelper(run, "local-asr-runtime")],
     ["killed controller", 1, (run) => restart(run, () => run.tovrin.process.kill("SIGKILL"))],
     ["quit", 1, (run) => restart(run, run.tovrin.shell.quit)],
     ["locked history", 1, lockHistory],

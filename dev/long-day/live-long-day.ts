@@ -11,14 +11,17 @@ import {
   findEnding,
   firstRequestId,
   isGoodEnding,
+  isWordForWord,
   readNumbers,
-  readRest,
   type SpokenText,
 } from "./spoken-texts.ts";
 import { type Act, listUses } from "./uses.ts";
 
 const STEPS = [3, 4, 5, 6, 7, 8];
 const SHARE_OF_FAULTS = 0.4;
+/** Of all rounds: there the next thing begins beside the last one. */
+const SHARE_HURRIED = 0.5;
+const HURRY_MS = [0, 1500] as const;
 /** Of all dictations in a row. */
 const SHARE_INTERRUPTED = 0.2;
 const SETTLE_TIMEOUT_MS = 75_000;
@@ -26,6 +29,7 @@ const SETTLE_TIMEOUT_MS = 75_000;
 const LATE_TEXT_MS = 2500;
 const PLAIN_TIMEOUT_MS = 30_000;
 const SHOWN_TOAST = `document.querySelector(".overlay-toast-title")?.textContent ?? ""`;
+const DISMISS_TOAST = `document.querySelector('[data-overlay-action="toast_dismiss"]')?.click()`;
 const LOOK_AT_TOASTS_MS = 300;
 const MISSED: readonly Ending[] = ["left on the clipboard", "kept with a reason"];
 /** What is told may wait for what was told before. */
@@ -53,6 +57,7 @@ export async function liveLongDay(seed: number, durationMs: number, log: (line: 
   const chance = createChance(seed);
   const run = await startDayRun(chance, complain);
   const { spoken, windows } = run;
+  log(`with the keyboard "${run.keyboard}"`);
   const { faults, heal } = createFaults(run);
   const uses = listUses(async () => {
     if (chance() < SHARE_INTERRUPTED) await perform(report.faults, faults);
@@ -113,9 +118,18 @@ export async function liveLongDay(seed: number, durationMs: number, log: (line: 
     );
   }
 
+  /** What isn't read comes back, and would count as the next round's. */
+  async function dismissToasts(): Promise<void> {
+    do {
+      told.clear();
+      await run.inPage("overlay", DISMISS_TOAST).catch(() => {});
+      await delay(2 * LOOK_AT_TOASTS_MS);
+    } while (told.size > 0);
+  }
+
   function checkWritten(name: string, text: string): void {
-    const rest = readRest(text);
-    if (rest) complain(`nobody said: ${JSON.stringify(rest)} in the ${name}`);
+    if (!isWordForWord(text))
+      complain(`not as it was said: ${JSON.stringify(text)} in the ${name}`);
     const written = readNumbers(text);
     const late = written.filter((number) => settled.has(number));
     if (late.length > 0) complain(`written once more, or though canceled: ${late}`);
@@ -134,8 +148,10 @@ export async function liveLongDay(seed: number, durationMs: number, log: (line: 
     await run.signInAgain();
     const deadline = Date.now() + SETTLE_TIMEOUT_MS;
     const isWell = async () => (await readEndings()).every(({ ending }) => isGoodEnding(ending));
-    while (!(await isWell()) && Date.now() < deadline) await delay(250);
-    await delay(LATE_TEXT_MS);
+    do {
+      while (!(await isWell()) && Date.now() < deadline) await delay(250);
+      await delay(LATE_TEXT_MS);
+    } while (!(await isWell()) && Date.now() < deadline);
     const endings = await readEndings();
     for (const { text, ending } of endings) {
       count(report.endings, ending);
@@ -144,7 +160,7 @@ export async function liveLongDay(seed: number, durationMs: number, log: (line: 
       complain(`${ending}: ${text.requestId}, remark ${text.number}${text.story}`);
     }
     await checkTold(endings.map(({ ending }) => ending));
-    told.clear();
+    await dismissToasts();
     for (const window of windows) checkWritten(window.name, await window.readText());
     for (const number of await readNumbersWritten()) settled.add(number);
     // What had failed before it was cancelled can be asked for again.
@@ -185,10 +201,15 @@ export async function liveLongDay(seed: number, durationMs: number, log: (line: 
       report.rounds += 1;
       log(`round ${report.rounds}`);
       run.story = "";
+      const isHurried = chance() < SHARE_HURRIED;
+      const steps: Promise<void>[] = [];
       for (let left = chance.pick(STEPS); left > 0; left -= 1) {
-        if (chance() < SHARE_OF_FAULTS) await perform(report.faults, faults);
-        else await perform(report.uses, uses);
+        const isFault = chance() < SHARE_OF_FAULTS;
+        const step = isFault ? perform(report.faults, faults) : perform(report.uses, uses);
+        steps.push(step);
+        await (isHurried ? Promise.race([step, delay(chance.between(HURRY_MS))]) : step);
       }
+      await Promise.all(steps);
       await settle();
       await dictatePlainly();
       await settle();

@@ -46,14 +46,23 @@ const VOICE_REQUEST = /voice-[0-9a-z]+-[0-9a-f-]{36}/;
 export const firstRequestId = (requestId: string): string =>
   VOICE_REQUEST.exec(requestId)?.[0] ?? requestId;
 
-export const sentenceOf = (number: number): string => `Remark ${number} of this long day.`;
+const THINGS = ["bread", "music", "water", "letters", "gardens", "windows", "paper"];
+
+/** Each has words that the next ones don't have. */
+export const sentenceOf = (number: number): string =>
+  `Remark ${number} of this long day is about ${THINGS[number % THINGS.length]}.`;
+
+/** As the local model hears it. */
+export const HEARD_RULE = { pattern: "\\blengthy\\b", replace: "long", flags: "g" };
+export const heardSentenceOf = (number: number): string =>
+  sentenceOf(number).replace("long", "lengthy");
 
 export const readNumbers = (text: string): number[] =>
-  [...text.matchAll(/remark (\d+) of this long day/gi)].map(([, number]) => Number(number));
+  [...text.matchAll(/remark (\d+)/gi)].map(([, number]) => Number(number));
 
-/** What stands there besides the sentences: part of one, or something that nobody said. */
-export const readRest = (text: string): string =>
-  text.replaceAll(/remark \d+ of this long day\.?/gi, "").trim();
+/** Whether nothing stands there but whole sentences, as they were said. */
+export const isWordForWord = (text: string): boolean =>
+  text.trim() === readNumbers(text).map(sentenceOf).join(" ");
 
 export function findEnding(
   { requestId, number, isCanceled, isForPanel }: SpokenText,

@@ -1,7 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { UNFINISHED_MESSAGE } from "../../src/main/history/history-store.ts";
 import type { MeetingStatus } from "../../src/shared/engine/engine-state.ts";
-import { signIn } from "../../tests/harness/dictation.ts";
 import { waitFor } from "../../tests/harness/start-shell.ts";
 import type { DayRun } from "./day-run.ts";
 import { firstRequestId, type StoredRequest } from "./spoken-texts.ts";
@@ -23,11 +22,12 @@ async function dictateInARow(run: DayRun, mayInterrupt: () => Promise<unknown>):
   }
 }
 
-async function slip({ chance, press, release }: DayRun): Promise<void> {
-  await press();
-  await delay(chance.between(SLIP_MS));
-  await release();
-}
+const slip = ({ chance, press, release, takeHands }: DayRun): Promise<void> =>
+  takeHands(async () => {
+    await press();
+    await delay(chance.between(SLIP_MS));
+    await release();
+  });
 
 /** When nobody has listened, the keys would begin a request in place of ending one. */
 const endHandsFree = async (run: DayRun) => {
@@ -87,12 +87,20 @@ async function sleepAndWake({ chance, tovrin }: DayRun): Promise<void> {
   await tovrin.shell.power("resume");
 }
 
-/** The next requests go over a live connection, or are uploaded. */
-async function signInAnew({ chance, cloud, inPage, tovrin }: DayRun): Promise<void> {
-  cloud.script.transport = chance.pick(["realtime", "batch"]);
-  await inPage("main", "api.authSignOut()");
-  await signIn(tovrin);
+/** Speech is heard by the service, or by this computer, and tidied there or written as it was spoken. */
+async function chooseRoute({ chance, inPage }: DayRun): Promise<void> {
+  const mode = chance.pick(["local", "cloud"]);
+  const improveWritingStartMode = chance.pick(["raw", "improve"]);
+  const form = { mode, improveWritingStartMode };
+  await inPage("main", `api.saveAudioTranscriptionSettings(${JSON.stringify(form)})`);
 }
+
+/** The next requests go over a live connection, or are uploaded. */
+const signInAnew = ({ chance, changeAccount, cloud, inPage }: DayRun): Promise<void> =>
+  changeAccount(async () => {
+    cloud.script.transport = chance.pick(["realtime", "batch"]);
+    await inPage("main", "api.authSignOut()");
+  });
 
 const command = ({ inPage }: DayRun, name: string, ...args: string[]) =>
   inPage("main", `api.invokeEngine("${name}", ${JSON.stringify(args)})`);
@@ -101,30 +109,31 @@ const readMeetingStatus = async ({ inPage }: DayRun) =>
   (await inPage<{ meeting?: MeetingStatus }>("main", "api.getEngineState()")).meeting;
 
 /** However it ends, it is saved. */
-async function holdMeeting(run: DayRun, end: () => Promise<unknown>): Promise<void> {
-  await command(run, "setMeetingCaptureMode", "microphone");
-  await command(run, "toggleMeeting");
-  const isActive = async () => (await readMeetingStatus(run))?.isMeetingActive;
-  await waitFor("the meeting", isActive, MEETING_START_TIMEOUT_MS);
-  await delay(run.chance.between(MEETING_MS));
-  await end();
-  const isSaved = async () => (await readMeetingStatus(run))?.statusText === "Saved";
-  await waitFor("the saved meeting", isSaved);
-}
+const holdMeeting = (run: DayRun, end: () => Promise<unknown>): Promise<void> =>
+  run.attendMeeting(async () => {
+    await command(run, "setMeetingCaptureMode", "microphone");
+    await command(run, "toggleMeeting");
+    const isActive = async () => (await readMeetingStatus(run))?.isMeetingActive;
+    await waitFor("the meeting", isActive, MEETING_START_TIMEOUT_MS);
+    await delay(run.chance.between(MEETING_MS));
+    await end();
+    const isSaved = async () => (await readMeetingStatus(run))?.statusText === "Saved";
+    await waitFor("the saved meeting", isSaved);
+  });
 
 const holdWholeMeeting = (run: DayRun) => holdMeeting(run, () => command(run, "toggleMeeting"));
 
-async function signOutInMeeting(run: DayRun): Promise<void> {
-  await holdMeeting(run, () => run.inPage("main", "api.authSignOut()"));
-  await run.signInAgain();
-}
+const signOutInMeeting = (run: DayRun) =>
+  holdMeeting(run, () => run.changeAccount(() => run.inPage("main", "api.authSignOut()")));
 
 /** Back and forth, also while the last text is still on its way. */
 async function useWindowsInTurn(run: DayRun): Promise<void> {
   for (let left = run.chance.pick([2, 3, 4]); left > 0; left -= 1) {
     for (const window of run.windows.toReversed()) {
-      await window.focus();
-      await run.dictate();
+      await run.say(async () => {
+        await window.focus();
+        await run.press();
+      }, run.release);
       await delay(run.chance.between(PAUSES_MS));
     }
   }
@@ -142,8 +151,16 @@ async function failOnTheWay(run: DayRun): Promise<void> {
   await delay(run.chance.between(READ_MS));
   // What is asked for again may come behind what was spoken later; the notice is for all that failed.
   for (const text of run.spoken) text.isRetried = true;
-  const button = `button[data-overlay-action="toast_click"]`;
-  await run.inPage("overlay", `document.querySelector(${JSON.stringify(button)})?.click()`);
+  await clickOnToast(run, "toast_click");
+}
+
+const clickOnToast = ({ inPage }: DayRun, action: string) =>
+  inPage("overlay", `document.querySelector('[data-overlay-action="${action}"]')?.click()`);
+
+/** Both take the clipboard, which a text may need for its paste. */
+async function copy(run: DayRun): Promise<void> {
+  await clickOnToast(run, "toast_copy_details");
+  await command(run, "copyLastTranscription");
 }
 
 /** What the engine page hears with, as far as it was opened since the last look. */
@@ -178,7 +195,9 @@ export const listUses = (mayInterrupt: () => Promise<unknown>): readonly Act[] =
   ["slip of the key", 2, slip],
   ["rewrite", 2, rewrite],
   ["retry", 2, retry],
+  ["copy", 2, copy],
   ["settings", 2, changeSettings],
+  ["another route", 2, chooseRoute],
   ["sleep and wake", 1, sleepAndWake],
   ["new sign-in", 1, signInAnew],
   ["meeting", 1, holdWholeMeeting],

@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { type Recogniser, startRecogniser } from "../cloud/recogniser.ts";
@@ -9,6 +9,8 @@ import { answerLines, say } from "./answer-lines.ts";
 
 /** Real models take seconds to load. */
 const LOAD_MS = Number(process.env.STAND_IN_LOAD_MS ?? 0);
+/** A folder with what sessions are to hear, in place of what is said. */
+const SCRIPTS = process.env.STAND_IN_SCRIPTS;
 const RATE_HZ = 16_000;
 const BYTES_PER_SAMPLE = 2;
 const ENCODERS = ["encoder.onnx", "encoder.int8.onnx"];
@@ -38,7 +40,13 @@ function startSession(sessionId: string): Session {
   return started;
 }
 
-function hear(heard: Session, textSoFar: string, isFinal = false): void {
+function readScript({ sessionId }: Session): string {
+  const file = join(SCRIPTS ?? "", sessionId);
+  return SCRIPTS && existsSync(file) ? readFileSync(file, "utf8") : "";
+}
+
+function hear(heard: Session, recognised: string, isFinal = false): void {
+  const textSoFar = readScript(heard) || recognised;
   const known = heard.phrases.map(({ text }) => text).join(" ");
   const text = textSoFar.slice(known.length).trim();
   if (text) heard.phrases.push({ text, endedAt: secondsOf(heard) });
@@ -86,7 +94,8 @@ answerLines(
       session.recogniser.write(bytes);
       session.receivedSamples += bytes.byteLength / BYTES_PER_SAMPLE;
       session.chunks += 1;
-      const { receivedSamples, chunks } = session;
+      const { receivedSamples, chunks, phrases } = session;
+      if (phrases.length === 0 && readScript(session)) hear(session, "");
       say({
         type: "audio-processed",
         sessionId,
