@@ -101,7 +101,10 @@ function Waveform({ view, waveCanvasRef }: WaveformProps) {
   const opensChat = isRecording && mode === "copilot";
   const status = getStatusLine(view);
   const texts = isRecording
-    ? { "aria-label": "Listening", title: "Drag to move mini bar" }
+    ? {
+        "aria-label": statusTooltip || "Listening",
+        title: statusTooltip || "Drag to move mini bar",
+      }
     : { "aria-label": statusTooltip || status, title: statusTooltip || status };
   const chatControl = opensChat && {
     role: "button",

@@ -61,7 +61,7 @@ function getCopilotDetails({ copilotOptions = {} }: IndicatorOptions): Indicator
 }
 
 export function buildVoiceRecordingIndicatorPayload(
-  options: IndicatorOptions = {},
+  options: IndicatorOptions & Pick<IndicatorStatus, "statusTooltip"> = {},
 ): VoiceIndicatorState {
   const mode = getOverlayMode(options.modeName);
   const copilotAvailable = (options.copilotAvailable ?? true) === true;
@@ -76,11 +76,17 @@ export function buildVoiceRecordingIndicatorPayload(
           improveWritingEnabled: options.improveWritingEnabled === true,
           appBadge: getAppBadge(options.appBadge),
         };
+  const statusTooltip = trimmed(options.statusTooltip);
   return {
     phase: "recording",
     mode,
     text: "Recording...",
-    overlay: { ...getSharedDetails(options), ...details, latched: options.latched === true },
+    overlay: {
+      ...getSharedDetails(options),
+      ...details,
+      latched: options.latched === true,
+      ...(statusTooltip && { statusTooltip }),
+    },
   };
 }
 

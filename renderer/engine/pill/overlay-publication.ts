@@ -65,7 +65,9 @@ function getIndicatorOptions(recording = state.recording): IndicatorOptions & In
     appBadge: recording.overlayAppBadge,
     copilotOptions: recording.overlayCopilotOptions,
     statusText: state.dictationStatusText,
-    statusTooltip: state.dictationStatusTooltip,
+    statusTooltip: recording.localSpeech?.isLoading
+      ? "Loading local model"
+      : state.dictationStatusTooltip,
   };
 }
 

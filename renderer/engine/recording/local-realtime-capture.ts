@@ -8,6 +8,7 @@ import {
   normalizeLiveTranscriptPreview,
 } from "../audio/live-transcript-preview.ts";
 import { createRealtimePcmRecorder, type RealtimePcmRecorder } from "../audio/pcm-recorder.ts";
+import { publishOverlayState } from "../pill/overlay-publication.ts";
 import { showProgress } from "../state/dictation-panel.ts";
 import { state } from "../state/runtime-state.ts";
 import type { CaptureFailure, LocalSpeech, VoiceRecording } from "../state/voice-recording.ts";
@@ -67,6 +68,7 @@ export function createLocalRealtimeCapture({
   let queuedAudioMs = 0;
   let metrics: LocalSpeech["metrics"] = null;
   let recorder: RealtimePcmRecorder | null = null;
+  let isLoading = false;
   /** What is said while the model loads, or has to finish the last recording. */
   let heldBack: Pcm16Chunk[] | null = [];
   let opening = Promise.resolve();
@@ -172,8 +174,14 @@ export function createLocalRealtimeCapture({
     unsubscribe();
   }
 
+  function setLoading(value: boolean): void {
+    isLoading = value;
+    publishOverlayState();
+  }
+
   async function openSession(session: string): Promise<void> {
     const startedAtMs = Date.now();
+    setLoading(true);
     const request = bridge().startLocalRealtimeAsr({ sessionId: session, model });
     try {
       const answer = await orCanceled(request);
@@ -185,6 +193,8 @@ export function createLocalRealtimeCapture({
       const cancelLate = () => bridge().cancelLocalRealtimeAsr({ sessionId: session });
       request.then((answer) => (answer.success ? cancelLate() : null)).catch(() => {});
       throw failure;
+    } finally {
+      setLoading(false);
     }
     record("local_asr_session_start", startedAtMs);
   }
@@ -233,6 +243,9 @@ export function createLocalRealtimeCapture({
   signal.addEventListener("abort", () => void cancel().catch(() => {}));
   return {
     model,
+    get isLoading() {
+      return isLoading;
+    },
     get text() {
       return text;
     },
@@ -264,14 +277,14 @@ export function createLocalRealtimeCapture({
       onCaptured();
       signal.throwIfAborted();
 
-      const isLoading = heldBack !== null;
-      if (isLoading) showProgress(recording, "Loading...", "Loading local model");
+      const isBehind = heldBack !== null;
+      if (isBehind) showProgress(recording, "Loading...");
       await opening;
       signal.throwIfAborted();
 
       const startedAtMs = Date.now();
       const tooltip = getLocalAsrBacklogTooltip(queuedAudioMs);
-      if (isLoading || tooltip) showProgress(recording, "Transcribing...", tooltip);
+      if (isBehind || tooltip) showProgress(recording, "Transcribing...", tooltip);
       try {
         const request = bridge().stopLocalRealtimeAsr({ sessionId, sequence: sequence + 1 });
         const answer = await orCanceled(orSilent(request));

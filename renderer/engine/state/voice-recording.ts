@@ -47,6 +47,8 @@ type LocalSpeechAnswer = Awaited<ReturnType<PageBridge["stopLocalRealtimeAsr"]>>
 /** Speech recognised on this computer while the user speaks. */
 export interface LocalSpeech {
   readonly model: string;
+  /** No word is recognised yet. */
+  readonly isLoading: boolean;
   /** The whole text recognised so far. */
   readonly text: string;
   /** What the speech service measured; null until a successful stop. */
