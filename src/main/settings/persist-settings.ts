@@ -1,5 +1,5 @@
 import { errorMessage } from "../../shared/errors/error-message.ts";
-import type { AppConfig } from "../../shared/settings/app-config.ts";
+import type { AppConfig, DeepPartial } from "../../shared/settings/app-config.ts";
 import { isTooMuch } from "../../shared/settings/cleanup-rules.ts";
 import { normalizeConfig } from "../../shared/settings/config-normalize.ts";
 import { mergeEditedTree } from "../../shared/settings/merge-edited-tree.ts";
@@ -27,6 +27,11 @@ type PersistedSettings = {
   cloudSync: CloudSyncSuccess | { skipped: true; reason: string };
 };
 
+type SharedSaveOptions = SetConfigOptions & {
+  /** What holds afterwards, whatever another computer has made of it. */
+  reset?: DeepPartial<AppConfig>;
+};
+
 /** For settings that stay on this computer. */
 export function persistLocalConfig(
   ctx: IpcHandlerContext,
@@ -48,6 +53,7 @@ async function pushWithAuthRetry(
   next: AppConfig,
   previous: AppConfig,
   userId: string,
+  reset: DeepPartial<AppConfig> = {},
 ): Promise<CloudSyncOutcome> {
   // What the account was never told counts as a change, whichever way it went since.
   const mode = next.routing.transcription.mode === "local" ? "cloud" : "local";
@@ -58,6 +64,7 @@ async function pushWithAuthRetry(
     syncSharedPreferencesWithCloud({
       cfg: next,
       previousCfg,
+      reset,
       runtimePolicy: ctx.getRuntimePolicy(),
       authHeaders: resolveCloudAuthHeaders(ctx, "preferencesAccess"),
     });
@@ -80,17 +87,19 @@ async function persistSharedConfig(
   edited: AppConfig,
   editedFrom: AppConfig,
   userId: string,
-  options?: SetConfigOptions,
+  { reset, ...options }: SharedSaveOptions = {},
 ): Promise<PersistedSettings> {
   // After a start without a network there is no token yet.
   await ctx.ensureFreshCloudAuth();
   await ctx.ensureSharedPreferencesPulled?.();
   requireUser(ctx, userId);
   const previous = ctx.getConfig();
-  const merged = mergeEditedTree(editedFrom, edited, previous);
+  const merged = reset
+    ? simplemerge(previous, reset)
+    : mergeEditedTree(editedFrom, edited, previous);
   if (isTooMuch(merged.cleanupRules)) throw new Error(LISTS_FULL);
   const next = previous === editedFrom ? edited : normalizeConfig(merged);
-  const outcome = await pushWithAuthRetry(ctx, next, previous, userId);
+  const outcome = await pushWithAuthRetry(ctx, next, previous, userId, reset);
   requireUser(ctx, userId);
   const isOvertaken = ctx.getConfig() !== previous;
   if (!outcome.success) {
@@ -138,7 +147,7 @@ async function persistChoiceOfLocal(
 export async function persistConfigWithSharedSync(
   ctx: IpcHandlerContext,
   next: AppConfig,
-  options?: SetConfigOptions,
+  options?: SharedSaveOptions,
 ): Promise<PersistedSettings> {
   const previous = ctx.getConfig();
   if (!haveSharedPreferencesChanged(previous, next)) {

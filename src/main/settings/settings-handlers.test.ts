@@ -237,6 +237,45 @@ describe("saving settings", () => {
     expect(liveConfig().cleanupRules.vocabularyHints).toEqual(["Lovelace", "Byron", "Babbage"]);
   });
 
+  it("deletes, changes and keeps rules that other clients spell in their own way", async () => {
+    const spelled = (pattern: string, replace: string) => ({
+      replace,
+      preserveCase: false,
+      flags: "g",
+      pattern,
+    });
+    const [pets, tea, hi] = [
+      spelled("\\bcat|dog\\b", "pet"),
+      spelled("tee", "tea"),
+      spelled("hai", "hi"),
+    ];
+    service.preferences.cleanupRules = { replace: [pets, tea, hi] };
+    await account.syncSharedPreferencesAfterAuth();
+    const [, , shownHi] = liveConfig().cleanupRules.replace;
+    const theirs = spelled("tee", "TEE");
+    service.preferences.cleanupRules = { replace: [pets, theirs, hi] };
+    const mine = { pattern: "tee", replace: "Tea", flags: "g" };
+    await call("save-cleanup-rules", { replace: [mine, shownHi] });
+    expect(service.preferences.cleanupRules).toMatchObject({ replace: [mine, hi] });
+    expect(liveConfig().cleanupRules.replace).toEqual([mine, shownHi]);
+  });
+
+  it("resets lists also to what another computer has added", async () => {
+    await account.syncSharedPreferencesAfterAuth();
+    const { replace, vocabularyHints } = DEFAULT_CONFIG.cleanupRules;
+    const output = { paste: false, clipboard: true };
+    const rule = { pattern: "a", replace: "b", flags: "g" };
+    const cleanupRules = { replace: [...replace, rule], vocabularyHints: ["Ada", "Babbage"] };
+    service.preferences = { ...service.preferences, output, cleanupRules };
+    await call("reset-settings-section", "text-cleanup");
+    expect(service.preferences).toMatchObject({
+      cleanupRules: { replace, vocabularyHints },
+      output,
+      modes: { translation: { targetLanguages: ["fr"] } },
+    });
+    expect(liveConfig().cleanupRules).toEqual(DEFAULT_CONFIG.cleanupRules);
+  });
+
   it("holds the account's settings also when they can't be written to the disk", async () => {
     vi.spyOn(console, "warn").mockReturnValue();
     const blocked = path.join(shell.folder, "config.json.tmp");

@@ -175,9 +175,10 @@ function setHotkeyCapture(page: WebContents, active: boolean): OperationResult {
     : { success: false, error: "The hotkey listener is not ready for capture." };
 }
 
-async function resetSettings(ctx: IpcHandlerContext, patch: DeepPartial<AppConfig>) {
-  const next = simplemerge(ctx.getConfig(), patch);
-  const { saved, cloudSync } = await persistConfigWithSharedSync(ctx, next, { redo: "rewrite" });
+async function resetSettings(ctx: IpcHandlerContext, reset: DeepPartial<AppConfig>) {
+  const next = simplemerge(ctx.getConfig(), reset);
+  const options = { redo: "rewrite", reset } as const;
+  const { saved, cloudSync } = await persistConfigWithSharedSync(ctx, next, options);
   return { success: true, config: saved, cloudSync } as const;
 }
 

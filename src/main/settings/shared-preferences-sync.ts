@@ -1,8 +1,12 @@
 import { combineUrl } from "../../shared/cloud/service-address.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
-import type { AppConfig, SharedPreferences } from "../../shared/settings/app-config.ts";
+import type {
+  AppConfig,
+  DeepPartial,
+  SharedPreferences,
+} from "../../shared/settings/app-config.ts";
 import { isTooMuch } from "../../shared/settings/cleanup-rules.ts";
-import { normalizeConfig } from "../../shared/settings/config-normalize.ts";
+import { normalizeCleanupRules, normalizeConfig } from "../../shared/settings/config-normalize.ts";
 import { mergeEditedTree } from "../../shared/settings/merge-edited-tree.ts";
 import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
 import {
@@ -127,9 +131,14 @@ async function pull(config: AppConfig, service: Service): Promise<CloudSyncOutco
   return { success: true, changed, config: merged };
 }
 
+/** Other clients spell a replace rule in their own way: without a group, or with all its fields. */
+const readAccountItem = (item: unknown) =>
+  normalizeCleanupRules({ replace: [item] }).replace[0] ?? item;
+
 async function push(
   config: AppConfig,
   previous: AppConfig,
+  reset: DeepPartial<AppConfig>,
   service: Service,
 ): Promise<CloudSyncOutcome> {
   const before = getSharedPreferencesFromConfig(previous);
@@ -137,9 +146,13 @@ async function push(
   if (JSON.stringify(before) === JSON.stringify(edited)) {
     return { success: true, changed: false, config };
   }
-  // What only another computer changed keeps the account's value.
+  const resetSections = Object.fromEntries(
+    Object.entries(edited).filter(([section]) => Object.hasOwn(reset, section)),
+  );
+  // What only another computer changed keeps the account's value, unless it is reset.
   const write = async ({ version, preferences }: AccountCopy): Promise<ServiceAnswer> => {
-    const next = mergeEditedTree<unknown>(before, edited, preferences);
+    const merged = mergeEditedTree<unknown>(before, edited, preferences, readAccountItem);
+    const next = simplemerge(merged, resetSections);
     if (isTooMuch((next as Partial<SharedPreferences>).cleanupRules)) {
       const fullConfig = applyAccountCopy(normalizeConfig(previous), { version, preferences });
       return { success: false, status: null, reason: LISTS_FULL, fullConfig };
@@ -156,12 +169,20 @@ async function push(
   return { success: true, changed: true, config: merged };
 }
 
-/** Pulls the account's preferences; with `previousCfg`, pushes what changed from there to `cfg`. */
+/**
+ * Pulls the account's preferences; with `previousCfg`, pushes what changed from there to `cfg`, and
+ * all that `reset` names.
+ */
 export function syncSharedPreferencesWithCloud({
   cfg,
   previousCfg,
+  reset = {},
   ...service
-}: Service & { cfg: AppConfig; previousCfg?: AppConfig }): Promise<CloudSyncOutcome> {
+}: Service & {
+  cfg: AppConfig;
+  previousCfg?: AppConfig;
+  reset?: DeepPartial<AppConfig>;
+}): Promise<CloudSyncOutcome> {
   const config = normalizeConfig(cfg);
-  return previousCfg ? push(config, previousCfg, service) : pull(config, service);
+  return previousCfg ? push(config, previousCfg, reset, service) : pull(config, service);
 }
