@@ -75,21 +75,7 @@ it("keeps the mode switcher under the pointer that has clicked the mini bar", as
   await seePill("idle");
 });
 
-const clickCancel = async () => {
-  const { id } = await overlay();
-  await run.tovrin.shell.hover(id, ".overlay-pill");
-  await delay(300);
-  await run.tovrin.shell.click(id, `[data-overlay-action="cancel"]`);
-};
-const pressEscapeTwice = async () => {
-  await run.tovrin.shell.shortcut("Escape");
-  await run.tovrin.shell.shortcut("Escape");
-};
-
-it.each([
-  ["by Escape", pressEscapeTwice],
-  ["on the pill", clickCancel],
-])("gives up a text that doesn't come, %s, and keeps what was said", async (_how, cancel) => {
+it("gives up a text that doesn't come, and keeps what was said", async () => {
   const readHistory = async () =>
     (await run.tovrin.inPage<{ items: HistoryListItem[] }>("main", "api.listHistory({})")).items;
   const before = (await readHistory()).length;
@@ -106,11 +92,15 @@ it.each([
   await delay(2000);
   await run.release();
   await seePill("processing");
+  // Whoever goes on typing needs them.
+  expect(await run.tovrin.shell.shortcuts()).toEqual([]);
   await delay(500);
-  await cancel();
+  const { id } = await overlay();
+  await run.tovrin.shell.hover(id, ".overlay-pill");
+  await delay(300);
+  await run.tovrin.shell.click(id, `[data-overlay-action="cancel"]`);
   await run.tovrin.shell.moveCursor(0, 0);
   await seePill("idle");
-  expect(await run.tovrin.shell.shortcuts()).toEqual([]);
   const [entry] = await waitFor("the history entry", async () => {
     const entries = await readHistory();
     return entries.length > before && entries;

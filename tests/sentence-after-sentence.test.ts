@@ -174,7 +174,10 @@ it("gives up the sentence that all wait for, and writes the one that is ready", 
   await speakHolding(1);
   await speakHolding(2);
   await delay(2000);
-  for (const _press of [1, 2]) await tovrin.shell.shortcut("Escape");
+  const { id } = await tovrin.window("overlay");
+  await tovrin.shell.hover(id, ".overlay-pill");
+  await delay(300);
+  await tovrin.shell.click(id, `[data-overlay-action="cancel"]`);
   await expectText([ready]);
 });
 

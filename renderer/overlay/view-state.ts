@@ -3,11 +3,10 @@ import type {
   OverlayPayload,
   OverlayToastTiming,
 } from "../../src/shared/overlay/overlay-payload.ts";
-import {
-  canGiveUpText,
-  type OverlayAppBadge,
-  type OverlayMode,
-  type OverlayPhase,
+import type {
+  OverlayAppBadge,
+  OverlayMode,
+  OverlayPhase,
 } from "../../src/shared/overlay/overlay-session.ts";
 import type { OverlayToast } from "../../src/shared/overlay/overlay-toast.ts";
 
@@ -31,7 +30,7 @@ export interface OverlayViewState {
   latched: boolean;
   appBadge: OverlayAppBadge | null;
   processing: boolean;
-  /** Processing, and the user may still do without the text. */
+  /** A text is on its way that the user may still do without. A meeting is never thrown away. */
   cancelable: boolean;
   disabled: boolean;
   statusText: string;
@@ -70,7 +69,7 @@ function buildIndicatorView(payload: OverlayIndicatorPayload): Partial<OverlayVi
   return {
     active: true,
     processing,
-    cancelable: canGiveUpText(payload),
+    cancelable: processing && mode !== "meeting",
     disabled: processing,
     mode,
     copilotAvailable: details.copilotAvailable !== false,

@@ -87,11 +87,9 @@ it.each([
   registerHotkey.stop();
 });
 
-it("keeps Escape until the text has come, and then forgets a first press", () => {
+it("gives Escape back as soon as nobody speaks, and forgets a first press", () => {
   pressAt("Escape", [0]);
   followRecordingForShortcuts(PROCESSING);
-  expect(shell.takenShortcuts()).toEqual(["Escape"]);
-  followRecordingForShortcuts(IDLE);
   expect(shell.takenShortcuts()).toEqual([]);
   expect(pressAt("Escape", [100])).toBe(0);
 });

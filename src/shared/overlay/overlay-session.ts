@@ -152,11 +152,6 @@ export function isOverlaySessionActive(session: Pick<OverlaySession, "phase">): 
   return ACTIVE_PHASES.includes(session.phase);
 }
 
-/** A text is on its way that the user may still do without. A meeting is never thrown away. */
-export function canGiveUpText({ phase, mode }: IndicatorState): boolean {
-  return phase === "processing" && mode !== "meeting";
-}
-
 export function isOverlaySessionVisible(session: Pick<OverlaySession, "phase">): boolean {
   return session.phase !== "hidden";
 }
