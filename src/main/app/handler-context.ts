@@ -45,6 +45,8 @@ export type IpcHandlerContext = {
   getRuntimePolicy: () => RuntimePolicy;
   getHistoryStore: () => HistoryStore | null;
   getHistoryStoreError: () => string | null;
+  /** Its user is leaving, and reads no toast any more. */
+  isClosing: () => boolean;
   getAuthState: () => PublicAuthState;
   getCloudAuthHeaders: (right?: EntitlementKey) => Record<string, string>;
   appUpdater: AppUpdater;

@@ -106,6 +106,7 @@ const REFINALIZED_COLUMNS = [
   "error_message",
 ];
 
+/** Drafts on the disk are known by it: another wording would silence the notice of older ones. */
 export const UNFINISHED_MESSAGE = "Tovrin ended before the text was finished.";
 
 type StoredRequest = Omit<HistoryListItem, "hasAudio" | "hasScreenshot">;

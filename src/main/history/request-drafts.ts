@@ -1,7 +1,6 @@
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import {
   buildHistoryEntryPayload,
-  CLOSED_MESSAGE,
   getHistoryMode,
   type HistoryEntryPayload,
 } from "../../shared/history/history-entry-payload.ts";
@@ -26,10 +25,11 @@ type Draft =
   | {
       /**
        * "spoken": the engine makes an entry of it, or says that nothing is to be kept.
-       * "refused": the history didn't take the entry. The engine tries again, but may end first.
+       * "finished": the history didn't take its entry, and the engine, which tries again, may end
+       * first. Or nobody was there to read why it wasn't written.
        * "orphaned": nobody finishes it any more. It becomes an entry as it stands.
        */
-      stage: "spoken" | "refused" | "orphaned";
+      stage: "spoken" | "finished" | "orphaned";
       entry: HistoryEntryPayload;
       isWritten: boolean;
     }
@@ -43,7 +43,10 @@ type Draft =
  * all of Tovrin.
  */
 export function createRequestDrafts(
-  ctx: Pick<IpcHandlerContext, "getConfig" | "getHistoryStore" | "getHistoryStoreError">,
+  ctx: Pick<
+    IpcHandlerContext,
+    "getConfig" | "getHistoryStore" | "getHistoryStoreError" | "isClosing"
+  >,
   folder: string,
 ) {
   const files = createDraftFiles(folder);
@@ -100,10 +103,10 @@ export function createRequestDrafts(
 
   function adopt(requestId: string, entry: HistoryEntryPayload): void {
     const store = resolveHistoryStore(ctx);
-    // Tovrin may have ended right after the entry was saved.
     const saved = store.findRequest(requestId);
     if (saved) {
-      wasCutShort ||= saved.errorMessage === CLOSED_MESSAGE;
+      // Its words are left beside it when nobody was there to read why it wasn't written.
+      wasCutShort ||= Boolean(saved.errorMessage) && files.readWords(requestId) !== null;
       finish(requestId, saved.hasAudio);
       return;
     }
@@ -153,6 +156,13 @@ export function createRequestDrafts(
     });
   }
 
+  /** Until it is saved, or for the next start, which comes upon it and tells its user. */
+  function keepWords(requestId: string, entry: HistoryEntryPayload): void {
+    const words = { ...entry, audio: null, screenshot: null };
+    drafts.set(requestId, { stage: "finished", entry: words, isWritten: false });
+    settle([requestId]);
+  }
+
   requestErased.subscribe((requestId) => {
     const erased = requestId ? [requestId] : [...drafts.keys(), ...files.findRequests()];
     for (const id of erased) discard(id);
@@ -197,20 +207,16 @@ export function createRequestDrafts(
       if (keepsSound()) files.addSound(sound);
     },
 
-    noteSaved({ requestId, audio, ...entry }: HistoryEntryPayload): void {
+    noteSaved(entry: HistoryEntryPayload): void {
+      const { audio, errorMessage, finalText, originalText, requestId } = entry;
       if (!requestId) return;
-      const isAnyKept = audio !== null || entry.originalText !== "" || entry.finalText !== "";
-      // Its user is leaving: the next start comes upon it, and tells them.
-      if (isAnyKept && entry.errorMessage === CLOSED_MESSAGE) return;
-      finish(requestId, audio !== null);
+      const isAnyKept = audio !== null || originalText !== "" || finalText !== "";
+      if (isAnyKept && errorMessage && ctx.isClosing()) keepWords(requestId, entry);
+      else finish(requestId, audio !== null);
     },
 
     keepRefused(entry: HistoryEntryPayload): void {
-      const { requestId } = entry;
-      if (!requestId) return;
-      const words = { ...entry, audio: null, screenshot: null };
-      drafts.set(requestId, { stage: "refused", entry: words, isWritten: false });
-      settle([requestId]);
+      if (entry.requestId) keepWords(entry.requestId, entry);
     },
 
     /** Once nobody is left who could finish them. Answers whether somebody was cut short. */

@@ -17,6 +17,7 @@ import type { LiveSettings } from "../settings/live-settings.ts";
 import type { AnalyticsClient } from "../telemetry/analytics-client.ts";
 import { trackSettingChanges } from "../telemetry/setting-changes.ts";
 import type { StartupBackgroundCoordinator } from "./background-coordinator.ts";
+import { isClosing } from "./quit-sequence.ts";
 
 export interface ControllerServices {
   runtimePolicy: RuntimePolicy;
@@ -71,6 +72,7 @@ export function createHandlerContext({
     getRuntimePolicy: () => runtimePolicy,
     getHistoryStore: () => history.store,
     getHistoryStoreError: () => history.error,
+    isClosing,
     getAuthState: authManager.getAuthState,
     getCloudAuthHeaders: authManager.getCloudAuthHeaders,
     appUpdater,

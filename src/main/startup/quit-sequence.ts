@@ -74,9 +74,14 @@ async function mayLoseSettings(): Promise<boolean> {
   return response === 1 || signal.aborted;
 }
 
+let isKeeping = false;
+export const isClosing = (): boolean => isKeeping;
+
 async function keepRecordings(): Promise<void> {
+  isKeeping = true;
   const keeping = running.engineHost?.invoke("keepRecordings");
   await awaitWithTimeout(keeping, KEEP_TIMEOUT_MS, null);
+  isKeeping = false;
 }
 
 async function prepare(): Promise<boolean> {
