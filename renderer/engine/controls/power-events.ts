@@ -7,7 +7,6 @@ import {
 } from "../meetings/meeting-interruption.ts";
 import { showRuntimeToast } from "../pill/toasts.ts";
 import { setStatus } from "../state/dictation-panel.ts";
-import { state } from "../state/runtime-state.ts";
 import { type Interruption, interruptRecordings } from "./interruption.ts";
 import { startWakePrewarm } from "./runtime-actions.ts";
 
@@ -21,8 +20,7 @@ let interrupted: Interruption | null = null;
 function tellOfInterruptedRecording(): void {
   const interruption = interrupted;
   interrupted = null;
-  // Without its sound there may be nothing left of it.
-  if (!interruption || state.config?.app.privacy.persistAudio === false) return;
+  if (!interruption) return;
   const message = interruption.wasSpeaking
     ? "The computer went to sleep while you spoke. What you said until then is kept."
     : "The computer went to sleep before your words were written. They are in the history.";

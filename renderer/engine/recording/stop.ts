@@ -15,15 +15,12 @@ import {
 import { untilAborted } from "../until-aborted.ts";
 import { deliverResult, finishProcessedRecording, handleProcessingFailure } from "./deliver.ts";
 import {
-  finishCanceledRecording,
-  finishEmptyRecording,
-  finishSilentRecording,
-  heardNobody,
-  keepUnwrittenRecording,
-  RECORDING_TOO_SHORT_MESSAGE,
+  endUnwritten,
+  findEnding,
+  isAnyKept,
+  keepUnwritten,
   shouldBypassRecordingProcessing,
   tellWhereWordsAre,
-  wasSlip,
 } from "./endings.ts";
 import {
   createStoppedRecording,
@@ -57,12 +54,13 @@ function endCanceledProcessing(stopped: StoppedRecording): void {
   });
   const toast = {
     title: "Transcription timed out",
+    variant: "info",
     durationMs: 7000,
     isUnwritten: true,
     dedupeKey: "recording:processing_timeout",
     action: getRetryAction({ ...recording, task: mode }),
-  };
-  finishCanceledRecording(stopped, message, hasTimedOut ? toast : null);
+  } as const;
+  endUnwritten(recording, { message, ...(hasTimedOut && { toast }) });
 }
 
 /** A text that is given up needs none. */
@@ -137,15 +135,15 @@ export function enterProcessing(recording: VoiceRecording): void {
 }
 
 /** A microphone that drops out ends the recording; what it heard until then is written. */
-function reportInterruption(stopped: StoppedRecording, speech: LiveSpeech): void {
-  const { captureFailure } = stopped.recording;
+function reportInterruption(recording: VoiceRecording): void {
+  const { captureFailure } = recording;
   if (!captureFailure) return;
   const { isRecognitionLost, message } = captureFailure;
   showRuntimeToast({
     ...captureFailure,
     ...(isRecognitionLost && {
       isUnwritten: true,
-      message: tellWhereWordsAre(message, stopped.recording, speech.text),
+      message: isAnyKept(recording) ? tellWhereWordsAre(message) : message,
       durationMs: 7000,
     }),
     variant: "warning",
@@ -165,25 +163,16 @@ export async function endRecording(
   const stopped = createStoppedRecording(recording, stopIntent);
   stopped.localFinalizationMs = speech.finalizationMs;
 
-  if (shouldBypassRecordingProcessing(stopIntent)) {
-    if (recording.interruption && !wasSlip(recording)) {
-      const heardText = speech.text || recording.localSpeech?.text;
-      keepUnwrittenRecording(stopped, recording.interruption, heardText);
-    }
-    finishCanceledRecording(stopped, "Recording canceled.");
+  const ending = findEnding(stopped, Boolean(speech.failure || speech.text));
+  if (!shouldBypassRecordingProcessing(stopIntent)) reportInterruption(recording);
+  if (!ending) {
+    closeMicrophone(recording);
+    await processAndDeliver(stopped, speech, process);
     return;
   }
-  reportInterruption(stopped, speech);
-  // Recognised words count as voice, however softly they were spoken.
-  const hasOutcome = Boolean(speech.failure || speech.text);
-  if (!hasOutcome && wasSlip(recording)) {
-    // A microphone that was unplugged is not the user's haste.
-    const toast = recording.captureFailure ? null : {};
-    finishCanceledRecording(stopped, RECORDING_TOO_SHORT_MESSAGE, toast);
-    return;
+  if (ending.isKept || (recording.interruption && isAnyKept(recording))) {
+    const reason = recording.interruption || ending.message;
+    keepUnwritten(recording, reason, stopped.getAudioAttachment());
   }
-  closeMicrophone(recording);
-  if (!hasOutcome && heardNobody(recording)) finishSilentRecording(stopped);
-  else if (!hasOutcome && stopped.audioBlob.size === 0) finishEmptyRecording(stopped);
-  else await processAndDeliver(stopped, speech, process);
+  endUnwritten(recording, ending);
 }

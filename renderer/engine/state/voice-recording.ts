@@ -60,6 +60,8 @@ export interface LocalSpeech {
 
 /** The cloud recorder's own part of a recording. */
 export interface CloudTransport {
+  /** The whole text recognised so far. */
+  readonly text: string;
   getLatencyFigures(
     status: "success" | "warning" | "error" | "cancelled",
   ): Partial<VoiceSessionLatencyInputs>;
