@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type DictationRun, startDictation } from "./harness/dictation.ts";
+import { readLiveTranscript } from "./harness/spoken-dictation.ts";
 import { waitFor } from "./harness/start-shell.ts";
 
 let run: DictationRun;
@@ -44,7 +45,9 @@ it("takes words and a picture of the window beside it, and types the answer ther
 
   await press("Start dictation");
   await waitFor("the recording", () => inPanel<boolean>(`!!${button("Stop recording")}`));
-  await new Promise((resolve) => setTimeout(resolve, 3500));
+  const said = new Promise((resolve) => setTimeout(resolve, 3500));
+  await readLiveTranscript(run);
+  await said;
   await press("Stop recording");
   const question = await waitFor("the spoken question", async () => (await inputText()) || false);
   // The recogniser of the tests is not sure of the first words.

@@ -13,7 +13,6 @@ const TRANSPORTS: readonly OverlayTransport[] = ["batch", "realtime", "request",
 export interface IndicatorOptions {
   modeName?: string;
   transport?: string | null;
-  isForPanel?: boolean;
   copilotAvailable?: boolean;
   copilotUnavailableReason?: string;
   improveWritingEnabled?: boolean;
@@ -41,7 +40,6 @@ function getSharedDetails(options: IndicatorOptions): IndicatorOverlayDetails {
     transport: TRANSPORTS.find((transport) => transport === options.transport) ?? "",
     liveTranscriptPreview: options.liveTranscriptPreview ?? "",
     liveTranscriptPreviewFinal: options.liveTranscriptPreviewFinal === true,
-    isForPanel: options.isForPanel === true,
     request: options.request ?? null,
   };
 }

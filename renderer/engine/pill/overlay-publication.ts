@@ -53,7 +53,6 @@ function getIndicatorOptions(recording = state.recording): IndicatorOptions & In
   const { requestId, startedAtMs } = recording;
   return {
     modeName,
-    isForPanel: modeName === "copilotChat" || recording.trigger?.source === "copilot-panel",
     transport: recording.activeRecordingTransport,
     copilotAvailable: available,
     copilotUnavailableReason: reason,

@@ -55,8 +55,6 @@ export interface IndicatorOverlayDetails {
   appBadge?: OverlayAppBadge | null;
   liveTranscriptPreview?: string;
   liveTranscriptPreviewFinal?: boolean;
-  /** The words will stand in the copilot panel's own input. */
-  isForPanel?: boolean;
   /** Whose words the live transcript holds. */
   request?: IndicatorRequest | null;
   latched?: boolean;
@@ -117,7 +115,6 @@ const DETAIL_FIELDS: Record<keyof IndicatorOverlayDetails, FieldTest> = {
   appBadge: orNull(hasFields(BADGE_FIELDS)),
   liveTranscriptPreview: isText,
   liveTranscriptPreviewFinal: isFlag,
-  isForPanel: isFlag,
   request: orNull(hasFields(REQUEST_FIELDS)),
   latched: isFlag,
   isOver: isFlag,

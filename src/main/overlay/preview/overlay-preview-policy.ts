@@ -16,10 +16,7 @@ function resolveOverlayPreviewPresentationMode(
   return configuredMode === "off" ? "off" : (temporaryMode ?? configuredMode);
 }
 
-/**
- * Dictations and copilot questions have a preview; meetings, toasts and the mini bar have none, nor
- * has what is said to the copilot panel, which it would cover.
- */
+/** Dictations and copilot questions have a preview; meetings, toasts and the mini bar have none. */
 export function buildOverlayPreviewPayload(
   payload: OverlayPayload,
   options: {
@@ -37,8 +34,7 @@ export function buildOverlayPreviewPayload(
   );
   const speech = payload.phase === "recording" || payload.phase === "processing" ? payload : null;
   const mode = speech && speech.mode !== "meeting" ? speech.mode : "none";
-  const { liveTranscriptPreview = "", isForPanel = false } = speech?.overlay ?? {};
-  const text = isForPanel ? "" : liveTranscriptPreview.trim();
+  const text = speech?.overlay?.liveTranscriptPreview?.trim() ?? "";
   const visible = presentation !== "off" && mode !== "none" && text !== "";
   return {
     generation: options.generation,
