@@ -47,11 +47,17 @@ function buildAudioMetadata(
   };
 }
 
-function describeRefusal(answer: CloudAnswer, status: number, raw: string): Error {
+function describeRefusal(
+  answer: CloudAnswer,
+  status: number,
+  raw: string,
+  task: ExecutionTask,
+): Error {
   const transcript = trimmed(answer.transcript?.text);
   const code = trimmed(answer.code);
   const retryAt = trimmed(answer.retryAt);
-  const message = trimmed(answer.message) || trimmed(answer.error);
+  // Who asks a question reads the service's sentence; a dictation's toast goes by the limit in `error`.
+  const message = (task === "copilot" && trimmed(answer.message)) || trimmed(answer.error);
   return Object.assign(
     new Error(message || `Cloudflare API error: ${status} ${raw || "Unknown error"}`),
     { status },
@@ -100,7 +106,9 @@ export async function askWithRecording(
       httpStatus: response.status,
     };
     const stages = traceDetails.length > 0 ? { traceDetails } : {};
-    if (!response.ok) throw withDiagnostics(describeRefusal(answer, response.status, raw), stages);
+    if (!response.ok) {
+      throw withDiagnostics(describeRefusal(answer, response.status, raw, task), stages);
+    }
     const transcript = trimmed(answer.transcript?.text);
     const heard = { ...stages, ...(transcript ? { transcript } : {}) };
     const fail = (message: string) => withDiagnostics(new Error(message), heard);

@@ -69,8 +69,8 @@ describe("cloud dictation", () => {
     },
     {
       status: 429,
-      body: { message: "No words left.", error: "rate_limited" },
-      failure: { message: "No words left." },
+      body: { message: "No words left.", error: "Daily limit reached." },
+      failure: { message: "Daily limit reached." },
     },
     { status: 502, body: "", failure: { message: "Cloudflare API error: 502 Unknown error" } },
     { status: 200, body: {}, failure: { message: "No content returned by dictation pipeline." } },

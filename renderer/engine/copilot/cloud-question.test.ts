@@ -63,6 +63,11 @@ it("keeps the question of an answer that is none", async () => {
   });
 });
 
+it("fails with the service's sentence, not with its code", async () => {
+  answerUpload(429, { message: "No questions left today.", error: "rate_limited" });
+  await expect(processWithCopilotLlm(question)).rejects.toThrow("No questions left today.");
+});
+
 it("has an answer streamed when there is a panel to open", async () => {
   const answer = { outputType: "display", content: "A.", llmOutput: "A.", transcript: "why" };
   api.copilotBatchPanelStream.mockResolvedValue({ success: true, dispatchedAtMs: 1, ...answer });
