@@ -40,7 +40,12 @@ import {
 } from "./history-rows.ts";
 import { ensureSchema } from "./history-schema.ts";
 import { inTransaction } from "./in-transaction.ts";
-import { deleteHistorySetAside, isUnreadable, setHistoryAside } from "./unreadable-history.ts";
+import {
+  deleteHistorySetAside,
+  findHistorySetAside,
+  isUnreadable,
+  setHistoryAside,
+} from "./unreadable-history.ts";
 
 // Recordings are stored, and wiped, in large pieces, and a deletion gives its room back to the disk.
 const NEW_FILE_SETTINGS = "PRAGMA page_size = 8192; PRAGMA auto_vacuum = INCREMENTAL;";
@@ -54,6 +59,8 @@ PRAGMA journal_mode = WAL;
 PRAGMA foreign_keys = ON;
 PRAGMA synchronous = NORMAL;
 PRAGMA secure_delete = ON;`;
+
+const DAY_MS = 86_400_000;
 
 const TABLES: Record<ActivityKind, string> = { requests: "request_runs", meetings: "meeting_runs" };
 
@@ -90,6 +97,13 @@ const MEETING_DRAFT = `SELECT request_id AS requestId, execution_mode AS executi
   duration_ms AS durationMs, utterances_json AS utterancesJson,
   speaker_names_json AS speakerNamesJson, diagnostics_json AS diagnosticsJson, status,
   error_message AS errorMessage FROM meeting_drafts`;
+
+/** Drafts of a meeting that may still be running stay. */
+const OLD_ROWS: Record<keyof HistoryPruneResult, [table: string, condition: string]> = {
+  requests: ["request_runs", "started_at < ?"],
+  meetings: ["meeting_runs", "created_at < ?"],
+  drafts: ["meeting_drafts", "updated_at < ? AND status IN ('recoverable', 'failed')"],
+};
 
 const HAS_OUTPUT = `trim(coalesce(final_text, '')) <> '' AND trim(coalesce(error_message, '')) = ''`;
 
@@ -416,33 +430,39 @@ export class HistoryStore {
     return this.getMeetingEntryByRequestId(requestId);
   }
 
-  /** The last day, counted from 1970, on which this computer's clock was surely right. */
-  readLastKnownDay(): number {
-    const noted = this.#get<{ user_version: number }>("PRAGMA user_version")?.user_version;
-    if (noted) return noted;
-    const newest = this.#get<{ day: number | null }>(
-      "SELECT unixepoch(max(started_at)) / 86400 AS day FROM request_runs",
+  /** Notes a start of the application. Answers when the last one was that is a day ago or more. */
+  noteStart(timeMs: number): number | null {
+    const [now, dayAgo] = [toIso(timeMs), toIso(timeMs - DAY_MS)];
+    const last = this.#get<{ startedAt: string | null }>(
+      "SELECT max(started_at) AS startedAt FROM application_starts WHERE started_at <= ?",
+      dayAgo,
+    )?.startedAt;
+    if (last) {
+      // Those that are still to come were noted by a clock that was wrong.
+      const sql = "DELETE FROM application_starts WHERE started_at < :last OR started_at > :now";
+      this.#change(sql, { last, now });
+    }
+    this.#change("INSERT INTO application_starts (started_at) VALUES (?)", now);
+    return last ? Date.parse(last) : null;
+  }
+
+  holdsOlderThan(cutoffIso: string): boolean {
+    const isAnyOld = Object.values(OLD_ROWS).some(([table, condition]) =>
+      this.#get(`SELECT 1 FROM ${table} WHERE ${condition} LIMIT 1`, cutoffIso),
     );
-    return newest?.day ?? Number.POSITIVE_INFINITY;
+    return isAnyOld || findHistorySetAside(this.#path, Date.parse(cutoffIso)).length > 0;
   }
 
-  noteKnownDay(day: number): void {
-    this.#requireOpen().database.exec(`PRAGMA user_version = ${day}`);
-  }
-
-  /** Drafts of a meeting that may still be running stay. */
+  /** With a damaged file that was put aside before. */
   async pruneOlderThan(cutoffIso: string): Promise<HistoryPruneResult> {
     const cutoff = normalizeText(cutoffIso);
     const { eraser } = this.#requireOpen();
     if (!cutoff) return { requests: 0, meetings: 0, drafts: 0 };
+    deleteHistorySetAside(this.#path, Date.parse(cutoff));
     const pruned = {
-      requests: await eraser.eraseInTurns("request_runs", "started_at < ?", cutoff),
-      meetings: await eraser.eraseInTurns("meeting_runs", "created_at < ?", cutoff),
-      drafts: await eraser.eraseInTurns(
-        "meeting_drafts",
-        "updated_at < ? AND status IN ('recoverable', 'failed')",
-        cutoff,
-      ),
+      requests: await eraser.eraseInTurns(...OLD_ROWS.requests, cutoff),
+      meetings: await eraser.eraseInTurns(...OLD_ROWS.meetings, cutoff),
+      drafts: await eraser.eraseInTurns(...OLD_ROWS.drafts, cutoff),
     };
     if (pruned.requests > 0) historyChanged.emit("requests");
     if (pruned.meetings + pruned.drafts > 0) historyChanged.emit("meetings");
@@ -521,6 +541,8 @@ export class HistoryStore {
     return this.#requireOpen().eraser.clear(table);
   }
 }
+
+const toIso = (timeMs: number) => new Date(timeMs).toISOString();
 
 type MediaBytes = "audioBytes" | "screenshotBytes";
 

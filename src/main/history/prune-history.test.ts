@@ -1,40 +1,94 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { expect, it, vi } from "vitest";
+import { DatabaseSync } from "node:sqlite";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { buildHistoryEntryPayload as entryWith } from "../../shared/history/history-entry-payload.ts";
 import { HistoryStore } from "./history-store.ts";
 import { pruneHistory } from "./prune-history.ts";
 
-it("deletes what is old, but nothing by a clock that only this computer believes", async () => {
-  const folder = mkdtempSync(path.join(tmpdir(), "tovrin-history-"));
-  const store = new HistoryStore(path.join(folder, "a.sqlite"));
-  store.init();
-  vi.useFakeTimers({ toFake: ["Date"] });
-  const readServiceTimeMs = vi.fn(async () => Date.parse("2026-03-01T10:00:00Z"));
-  const startOn = async (day: string, days = 90) => {
-    vi.setSystemTime(`${day}T10:00:00Z`);
-    await pruneHistory(store, days, readServiceTimeMs);
-    return store.listEntries().total;
-  };
-  for (const day of ["2025-11-01", "2026-02-01", "2026-02-08"]) {
-    store.insertEntry(entryWith({ startedAt: `${day}T10:00:00Z` }));
-  }
-  // The newest entry tells when the clock was right, where no earlier start has noted it.
-  expect(await startOn("2026-09-17")).toBe(3);
-  expect(await startOn("2026-02-10", 0)).toBe(3);
-  expect(await startOn("2026-02-10")).toBe(2);
-  expect(readServiceTimeMs).toHaveBeenCalledOnce();
+let folder: string;
+let file: string;
+let store: HistoryStore;
+const readServiceTimeMs = vi.fn<() => Promise<number>>();
 
-  expect(await startOn("2026-09-17")).toBe(2);
-  store.insertEntry(entryWith({ startedAt: "2026-09-17T10:00:00Z" }));
-  expect(await startOn("2026-09-18")).toBe(3);
-  readServiceTimeMs.mockRejectedValueOnce(new Error("fetch failed"));
-  await expect(startOn("2026-09-19")).rejects.toThrow("fetch failed");
-  expect(store.listEntries().total).toBe(3);
-  // After three weeks of holidays the service agrees.
-  expect(await startOn("2026-03-01", 7)).toBe(1);
+const saveOn = (...days: string[]) => {
+  for (const day of days) store.insertEntry(entryWith({ startedAt: `${day}T10:00:00.000Z` }));
+};
+/** The days of which something is left after a start. */
+async function startOn(time: string, keptDays = 7): Promise<string[]> {
+  vi.setSystemTime(time.includes("T") ? time : `${time}T10:00:00Z`);
+  await pruneHistory(store, keptDays, readServiceTimeMs);
+  return store.listEntries().items.map(({ startedAt }) => startedAt.slice(0, 10));
+}
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  folder = mkdtempSync(path.join(tmpdir(), "tovrin-history-"));
+  file = path.join(folder, "a.sqlite");
+  store = new HistoryStore(file);
+  store.init();
+  readServiceTimeMs.mockReset().mockRejectedValue(new Error("fetch failed"));
+});
+afterEach(() => {
   vi.useRealTimers();
   store.close();
   rmSync(folder, { recursive: true });
+});
+
+it("deletes what is old at once where the service knows the time", async () => {
+  readServiceTimeMs.mockResolvedValue(Date.parse("2026-02-10T10:00:01Z"));
+  saveOn("2026-02-01", "2026-02-08");
+  expect(await startOn("2026-02-10", 0)).toHaveLength(2);
+  expect(await startOn("2026-02-10", 30)).toHaveLength(2);
+  expect(readServiceTimeMs).not.toHaveBeenCalled();
+  expect(await startOn("2026-02-10")).toEqual(["2026-02-08"]);
+  expect(await startOn("2027-02-10")).toEqual(["2026-02-08"]);
+});
+
+it("deletes what is old without a network, one start later", async () => {
+  saveOn("2026-02-01", "2026-02-08");
+  expect(await startOn("2026-02-09")).toHaveLength(2);
+  // After a long pause, and then day by day, each time a little earlier.
+  expect(await startOn("2026-04-20T09:00:00Z")).toEqual(["2026-02-08"]);
+  expect(await startOn("2026-04-21T08:55:00Z")).toEqual(["2026-02-08"]);
+  expect(await startOn("2026-04-22T08:50:00Z")).toEqual([]);
+});
+
+it("deletes nothing new by a clock that is wrong for once, and knows the next day again", async () => {
+  saveOn("2026-01-31", "2026-02-08");
+  await startOn("2026-02-08");
+  for (const wrong of [
+    "2027-02-09T23:50:00Z",
+    "2027-02-10T00:10:00Z",
+    "2000-01-01",
+    "2026-02-18",
+  ]) {
+    expect(await startOn(wrong), wrong).toContain("2026-02-08");
+  }
+  saveOn("2026-02-09");
+  expect(await startOn("2026-02-09T11:00:00Z")).toEqual(["2026-02-09", "2026-02-08"]);
+  // What it noted then doesn't help it later.
+  expect(await startOn("2027-02-12")).toEqual(["2026-02-09", "2026-02-08"]);
+});
+
+it("goes on from the day that earlier versions have noted", async () => {
+  saveOn("2026-02-01", "2026-02-08");
+  store.close();
+  const earlier = new DatabaseSync(file);
+  const day = Date.parse("2026-02-09") / 86_400_000;
+  earlier.exec(`DROP TABLE application_starts; PRAGMA user_version = ${day}`);
+  earlier.close();
+  store.init();
+  expect(await startOn("2026-02-10")).toEqual(["2026-02-08"]);
+});
+
+it("deletes a damaged history that was put aside after as many days", async () => {
+  const names = ["2026-02-01", "2026-02-08"].flatMap((day) =>
+    ["", "-wal"].map((part) => `a.sqlite.unreadable-${Date.parse(day)}${part}`),
+  );
+  for (const name of names) writeFileSync(path.join(folder, name), "");
+  await startOn("2026-02-09");
+  await startOn("2026-02-10");
+  expect(readdirSync(folder).filter((name) => name.includes("unreadable"))).toEqual(names.slice(2));
 });

@@ -2,25 +2,23 @@ import type { HistoryStore } from "./history-store.ts";
 
 const DAY_MS = 86_400_000;
 const RETENTION_DAYS: readonly number[] = [7, 30, 90];
-/** Since the last start. A clock that has moved further may be wrong, and would erase everything. */
-const MAX_PAUSE_DAYS = 14;
 
 /**
  * Deletes what is older than its owner wants to keep; any other number of days keeps everything.
- * `readServiceTimeMs` is asked only after a long pause, and may fail: the next start tries again.
+ *
+ * A clock that runs ahead for once must not erase what is new. So before anything goes, the service is
+ * asked for the time. Where it doesn't answer, only that goes which was old at an earlier start, too.
  */
 export async function pruneHistory(
   store: HistoryStore,
   days: number,
   readServiceTimeMs: () => Promise<number>,
 ): Promise<void> {
-  const nowMs = Date.now();
-  const today = Math.floor(nowMs / DAY_MS);
-  if (today - store.readLastKnownDay() > MAX_PAUSE_DAYS) {
-    const isClockRight = Math.abs((await readServiceTimeMs()) - nowMs) < DAY_MS;
-    if (!isClockRight) return;
-  }
-  store.noteKnownDay(today);
-  if (!RETENTION_DAYS.includes(days)) return;
-  await store.pruneOlderThan(new Date(nowMs - days * DAY_MS).toISOString());
+  const cutoffAt = (timeMs: number) => new Date(timeMs - days * DAY_MS).toISOString();
+  const isAnyOld = RETENTION_DAYS.includes(days) && store.holdsOlderThan(cutoffAt(Date.now()));
+  const serviceTimeMs = isAnyOld ? await readServiceTimeMs().catch(() => Number.NaN) : Number.NaN;
+  const agreedMs = Math.min(Date.now(), serviceTimeMs);
+  const lastStartMs = store.noteStart(agreedMs || Date.now());
+  const surelyMs = agreedMs || lastStartMs;
+  if (isAnyOld && surelyMs) await store.pruneOlderThan(cutoffAt(surelyMs));
 }

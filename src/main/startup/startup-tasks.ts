@@ -15,8 +15,14 @@ import {
   type StartupBackgroundCoordinator,
 } from "./background-coordinator.ts";
 
+/** The local model is loaded after this. */
+const SERVICE_TIME_TIMEOUT_MS = 3000;
+
 async function readServiceTimeMs(): Promise<number> {
-  const answer = await electronNetFetch(RUNTIME_POLICY.cloud.baseUrl, { method: "HEAD" });
+  const answer = await electronNetFetch(RUNTIME_POLICY.cloud.baseUrl, {
+    method: "HEAD",
+    signal: AbortSignal.timeout(SERVICE_TIME_TIMEOUT_MS),
+  });
   return Date.parse(answer.headers.get("date") ?? "");
 }
 
