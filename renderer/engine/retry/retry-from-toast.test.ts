@@ -120,6 +120,21 @@ it("writes all that failed in the order spoken, after what is still on its way",
   expect(pasted).toEqual(["first", "second"]);
 });
 
+it("calls a text written only once it is", async () => {
+  const { answer } = scriptRetries(["first"]);
+  const writing = Promise.withResolvers<{ success: true; insertedText: string }>();
+  const pasteText = vi.fn(() => writing.promise);
+  const updateHistoryEntry = vi.fn(async () => ({ success: true, updated: 1 }));
+  Object.assign(bridge(), { pasteText, updateHistoryEntry });
+  answer("first");
+  const retry = retryFromToast(["first"]);
+  await vi.waitUntil(() => pasteText.mock.calls.length > 0);
+  expect(updateHistoryEntry).not.toHaveBeenCalled();
+  writing.resolve({ success: true, insertedText: "first" });
+  await retry;
+  expect(updateHistoryEntry).toHaveBeenCalled();
+});
+
 it("copies all of them for whoever pastes by hand", async () => {
   const { answer, copied } = scriptRetries(["first", "second"]);
   setRuntimeField("config", { output: { paste: false } } as never);

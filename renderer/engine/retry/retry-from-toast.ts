@@ -122,10 +122,10 @@ async function writeResult(
   copied: string[],
 ): Promise<void> {
   signal.throwIfAborted();
-  const { message } = describeHistoryRetryResult(await saveRetryResult(item, result));
-  signal.throwIfAborted();
   const config = getRuntimeField("config");
   const delivery = await deliverHistoryRetryOutput({ item, result, config });
+  // Not before: it may have waited for its turn, and Tovrin have been closed meanwhile.
+  const { message } = describeHistoryRetryResult(await saveRetryResult(item, result));
   if (!delivery) {
     setError(message);
     if (result.status === "error") {
