@@ -54,6 +54,18 @@ it("lets a toast wait for a pointer that rests where it appears", async () => {
   await seePill("idle");
 });
 
+it("copies the details of a failure, and then has done", async () => {
+  const diagnosticText = "Code: provider_error";
+  await showToast({ title: "Dictation failed", durationMs: 60_000, diagnosticText });
+  await seePill("toast");
+  await delay(600);
+  const { id } = await overlay();
+  await run.tovrin.shell.click(id, `[aria-label="Copy diagnostic details"]`);
+  await run.tovrin.shell.moveCursor(0, 0);
+  await seePill("idle");
+  expect(await run.tovrin.shell.clipboardText()).toBe(diagnosticText);
+});
+
 it("keeps the mode switcher under the pointer that has clicked the mini bar", async () => {
   await seePill("idle");
   // A press sooner than this may still be meant for the toast before.

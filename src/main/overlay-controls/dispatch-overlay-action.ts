@@ -1,12 +1,14 @@
-import { clipboard } from "electron";
 import type { OverlayAction, OverlayActionResult } from "../../shared/overlay/overlay-action.ts";
 import type { SettingsSectionId } from "../../shared/settings/app-config.ts";
 import { reportEarlyStart } from "../hotkeys/hotkey-event-bridge.ts";
+import { overlayState } from "../overlay/overlay-state.ts";
 import { setOverlayIdleHoverState } from "../overlay/pointer/overlay-idle-hover.ts";
 import { MAX_DIAGNOSTIC_TEXT_LENGTH } from "../overlay/toasts/overlay-toast-payload.ts";
 import { dismissOverlayToast, setOverlayToastHover } from "../overlay/toasts/overlay-toasts.ts";
 import { isPageReady } from "../surfaces/page-presence.ts";
 import { getLiveWindow, sendToSurface } from "../surfaces/window-state.ts";
+import { takeClipboardTurn } from "../text-delivery/clipboard-turns.ts";
+import { writeClipboardText } from "../text-delivery/write-clipboard-text.ts";
 import { navigateMainWindowToSettings } from "../windows/main-window.ts";
 
 type Outcome = Omit<OverlayActionResult, "actionId">;
@@ -37,11 +39,13 @@ function openToast(action: OverlayAction): Outcome {
   return { success: false, error: "No toast action is available." };
 }
 
-function copyToastDetails(action: OverlayAction): Outcome {
+async function copyToastDetails(action: OverlayAction): Promise<Outcome> {
   const details = (action.diagnosticText ?? "").trim().slice(0, MAX_DIAGNOSTIC_TEXT_LENGTH);
   if (!details) return { success: false, error: "No diagnostic details are available." };
-  clipboard.writeText(details);
-  dismissOverlayToast();
+  const { active } = overlayState.toasts;
+  await takeClipboardTurn(() => writeClipboardText(details));
+  // A text may have been on its way, and another toast have come meanwhile.
+  if (overlayState.toasts.active === active) dismissOverlayToast();
   return SUCCESS;
 }
 
@@ -57,7 +61,7 @@ function controlEngine(action: OverlayAction): Outcome {
   return { success: false, error: "Could not forward overlay action." };
 }
 
-function route(action: OverlayAction): Outcome {
+function route(action: OverlayAction): Outcome | Promise<Outcome> {
   switch (action.type) {
     case "toast_dismiss":
       dismissOverlayToast();
@@ -77,7 +81,7 @@ function route(action: OverlayAction): Outcome {
   }
 }
 
-export function dispatchOverlayAction(action: OverlayAction): OverlayActionResult {
+export async function dispatchOverlayAction(action: OverlayAction): Promise<OverlayActionResult> {
   logOverlayAction("main_received", action);
-  return { ...route(action), actionId: action.actionId ?? "" };
+  return { ...(await route(action)), actionId: action.actionId ?? "" };
 }

@@ -81,7 +81,8 @@ export function createPowerEvents({
     /** Nobody dictates into a locked screen. What was said is kept, and the microphone closes. */
     handleLockScreen(): void {
       if (!isDictationRecording()) return;
-      dispatchOverlayAction({ type: "stop", source: "lock-screen", triggeredAtMs: Date.now() });
+      const triggeredAtMs = Date.now();
+      void dispatchOverlayAction({ type: "stop", source: "lock-screen", triggeredAtMs });
     },
     handleResume(): void {
       void handleWakePowerEvent("resume");
