@@ -3,6 +3,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { PanelInitPayload, PanelLlmResult } from "../src/shared/copilot/panel-messages.ts";
 import { buildPanelInitPayload } from "../src/shared/copilot/panel-payloads.ts";
+import { EMPTY_ACTIVE_WINDOW } from "../src/shared/native/active-window-info.ts";
 import { answerRequest, createPageStage } from "./scripted-main-page.ts";
 
 const PICTURE = "data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA=";
@@ -44,9 +45,10 @@ beforeAll(async () => {
 afterAll(() => stage?.close());
 
 /** The panel as the controller's side sees it. */
-async function openPanel(answers: object = {}) {
+async function openPanel(answers: object = {}, platform = "win32") {
   const page = await stage.open({
     answers: { ...ANSWERS, ...answers },
+    platform,
     context: { viewport: { width: 500, height: 420 } },
   });
   const send = (member: string, payload: unknown) =>
@@ -157,6 +159,18 @@ it("takes two questions by the keyboard alone", async () => {
     editedTranscript: "And how?",
     conversationHistory: [{ text: "Why?\nTell me." }, { content: "Be**cause** so." }],
   });
+  await page.close();
+});
+
+it("offers no typing where no other window can be brought to the front", async () => {
+  const panel = await openPanel({}, "linux");
+  const { page } = panel;
+  const windowInfo = { ...EMPTY_ACTIVE_WINDOW, ...NOTES };
+  await panel.openSession(1, { transcriptCleaned: "Why?", windowInfo });
+  await pressEnter(page);
+  await panel.finish(1, "Because.");
+  await page.getByRole("button", { name: "Copy" }).waitFor();
+  expect(await page.getByRole("button", { name: "Type into app" }).count()).toBe(0);
   await page.close();
 });
 

@@ -1,3 +1,4 @@
+import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { ConversationTurn, TabFields } from "../tabs/copilot-panel-tab.ts";
 
 type Context = Pick<
@@ -17,6 +18,8 @@ export function collectTypeTargetHwnds({
   historySeed,
   windowInfo,
 }: Context): string[] {
+  // Nowhere else can one be brought to the front.
+  if (bridge().platform !== "win32") return [];
   const handles = [
     ...screenshots.map(({ hwnd }) => hwnd),
     historySeed?.windowInfo?.hwnd,
