@@ -131,6 +131,12 @@ it("takes two questions by the keyboard alone", async () => {
   await page.keyboard.type("how");
   await panel.stream(1, "se**");
   await page.keyboard.press("Enter");
+  const isTurning = () =>
+    document
+      .querySelector("form:has(:focus)")
+      ?.getAnimations({ subtree: true })
+      .some((animation) => animation instanceof CSSAnimation);
+  expect(await page.evaluate(isTurning)).toBe(false);
   await page.keyboard.type("?");
   await page.locator("strong", { hasText: "cause" }).waitFor();
   await panel.finish(1, "Be**cause** so.");

@@ -76,8 +76,6 @@ interface CopilotComposerProps {
   label: string;
   value: string;
   placeholder: string;
-  /** An answer is on its way: the next question can be typed, and sent once it is there. */
-  isAnswering?: boolean;
   /** Typing goes on, sending doesn't. */
   submitDisabled: boolean;
   rows?: 1 | 2;
@@ -92,7 +90,6 @@ export function CopilotComposer({
   label,
   value,
   placeholder,
-  isAnswering = false,
   submitDisabled,
   rows = 2,
   tabPositions,
@@ -102,7 +99,7 @@ export function CopilotComposer({
 }: CopilotComposerProps) {
   const microphone = useMicrophoneState((state) => state.microphone);
   const hasWords = value.trim() !== "";
-  const isBlocked = isAnswering || submitDisabled || microphone !== "idle";
+  const isBlocked = submitDisabled || microphone !== "idle";
   const submit = () => {
     if (!isBlocked) onSubmit();
   };
@@ -137,7 +134,7 @@ export function CopilotComposer({
           tabIndex={tabPositions?.send}
           className={clsx("size-8 rounded-lg", hasWords && "text-primary-foreground")}
         >
-          {isAnswering ? <LoaderCircle className="motion-safe:animate-spin" /> : <ArrowUp />}
+          <ArrowUp />
         </IconButton>
       </div>
     </PromptInput>

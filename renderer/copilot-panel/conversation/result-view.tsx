@@ -125,8 +125,7 @@ function FollowupInput() {
           label="Follow-up question"
           value={text}
           placeholder={isExpanded ? "Ask anything..." : "Ask follow-up..."}
-          isAnswering={isSubmitting}
-          submitDisabled={isCapturingContext}
+          submitDisabled={isSubmitting || isCapturingContext}
           rows={isExpanded ? 2 : 1}
           tabPositions={
             hasTypeTargets
