@@ -241,6 +241,25 @@ describe("the pill", () => {
     await vi.waitFor(async () => expect(await actionsOf(window)).toEqual(["cancel in meeting"]));
   });
 
+  it("tells of a screenshot that was left out, and not of one that there never was", async () => {
+    const window = await openPill();
+    const notice = window.page.getByText(/^Screenshot/);
+    // A dictation that becomes a question, which has no picture here.
+    for (const [phase, mode, includeScreenshot] of [
+      ["starting", "transcription", undefined],
+      ["recording", "copilot", false],
+      ["recording", "transcription", undefined],
+      ["recording", "copilot", true],
+    ] as const) {
+      const details = includeScreenshot === undefined ? {} : { includeScreenshot };
+      await window.push("onIndicatorState", indicator(phase, mode, details));
+      expect(await notice.count()).toBe(0);
+    }
+    const excluded = indicator("recording", "copilot", { includeScreenshot: false });
+    await window.push("onIndicatorState", excluded);
+    await notice.getByText("excluded").waitFor();
+  });
+
   it("opens the chat by a click on the copilot's waveform, and moves by a drag on it", async () => {
     const window = await openPill();
     const { mouse } = window.page;

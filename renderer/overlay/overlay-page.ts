@@ -122,9 +122,11 @@ export function createOverlayPage() {
 
   function flashScreenshotChange(view: OverlayViewState): void {
     const { includeScreenshot, mode, phase } = view;
-    const hasChanged = rememberedScreenshot !== null && rememberedScreenshot !== includeScreenshot;
-    rememberedScreenshot = includeScreenshot;
-    if (!hasChanged || mode !== "copilot" || phase !== "recording") return;
+    const known = rememberedScreenshot;
+    // Only a question has one.
+    rememberedScreenshot = mode === "copilot" ? includeScreenshot : null;
+    const isFirst = known === null || rememberedScreenshot === null;
+    if (isFirst || known === includeScreenshot || phase !== "recording") return;
     const status = includeScreenshot ? "included" : "excluded";
     const counter = (state.optionFlash?.counter ?? 0) + 1;
     update({ optionFlash: { label: "Screenshot", status, counter } });
