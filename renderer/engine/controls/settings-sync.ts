@@ -26,9 +26,9 @@ function applyConfig(config: AppConfig): void {
 function applyAuthState(authState: PublicAuthState): void {
   setRuntimeField("authState", authState);
   if (authState.entitlements.historyAccess) persistWaitingHistoryEntries();
-  if (authState.isAuthenticated) return;
-  // A meeting's others talk on, and its user could not see that it had ended.
-  if (!hasLostSignIn(authState)) void endMeetingAtSignOut();
+  // Nobody has left where the service has ended the sign-in: what is being said goes on.
+  if (authState.isAuthenticated || hasLostSignIn(authState)) return;
+  void endMeetingAtSignOut();
   const reason = "You were signed out before your words were written.";
   if (!interruptRecordings(reason).isAnyKept) return;
   showRuntimeToast({

@@ -2,7 +2,7 @@ import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Pcm16Chunk } from "../../../src/shared/audio/pcm-wav.ts";
-import { signedOutAuthState } from "../../../src/shared/cloud/account.ts";
+import { type PublicAuthState, signedOutAuthState } from "../../../src/shared/cloud/account.ts";
 import type { RealtimeClientFrame } from "../../../src/shared/cloud/protocol.ts";
 import type { HistoryEntryPayload } from "../../../src/shared/history/history-entry-payload.ts";
 import type { RealtimeSocketEvent } from "../../../src/shared/ipc/contract.ts";
@@ -298,6 +298,17 @@ test.each([
   expect([api.pasteText, api.writeClipboard].map(countCalls)).toEqual([0, 0]);
   expect(saved).toMatchObject([{ status: "error", finalText: "before I left" }]);
   expect(toasts()).toHaveLength(1);
+});
+
+test("a sign-in that the service ends takes nobody's words", async () => {
+  await dictate("still mine");
+  const lastRefreshError = { message: "expired" };
+  applyEngineRuntimeUpdate({
+    authState: { ...signedOutAuthState(), lastRefreshError } as unknown as PublicAuthState,
+  });
+  await toggleRecording();
+  await settle();
+  expect([api.pasteText.mock.calls[0]?.[0], toasts()]).toEqual(["still mine", []]);
 });
 
 test.each([
