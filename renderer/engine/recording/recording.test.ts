@@ -714,6 +714,7 @@ test.each([
     expect(saved).toMatchObject([{ status: "error", errorMessage }]);
     expect(saved[0]?.audio).not.toBeNull();
     expect([api.pasteText.mock.calls, toasts()]).toEqual([[], shown]);
+    expect(machine.sounds).toEqual(["start", "cancel"]);
     expect(getLastVoiceSessionTerminalResult()).toMatchObject({ status: "cancelled" });
   },
 );
