@@ -14,6 +14,7 @@ import { keepRecordings } from "../controls/interruption.ts";
 import { handleEnginePowerEvent } from "../controls/power-events.ts";
 import {
   cancelQuickRecording,
+  handleOverlayAction,
   setOverlayImproveWritingEnabled,
   toggleRecording,
 } from "../controls/runtime-actions.ts";
@@ -722,7 +723,10 @@ test.each([
 const PIECE_MS = 2000;
 
 /** The service listens live, and answers each stop. */
-function answerLive(text: string, pieces = 0) {
+function answerLive(
+  text: string,
+  { pieces = 0, delivery = "insert" }: { pieces?: number; delivery?: "insert" | "display" } = {},
+) {
   const frames: RealtimeClientFrame[] = [];
   let receivedSamples = 0;
   let tell: (event: RealtimeSocketEvent) => void = () => {};
@@ -753,8 +757,8 @@ function answerLive(text: string, pieces = 0) {
       }
       if (frame.type !== "session.stop") return;
       const head = { schemaVersion: 2, requestId: "request" };
-      const output = { kind: "text", delivery: "insert", content: text };
-      answer(socketId, { type: "delivery.selected", ...head, delivery: "insert" });
+      const output = { kind: "text", delivery, content: text };
+      answer(socketId, { type: "delivery.selected", ...head, delivery });
       for (let piece = 0; piece < pieces; piece += 1) {
         const delta = { type: "output.delta", ...head, text: "word " };
         setTimeout(() => answer(socketId, delta), piece * PIECE_MS);
@@ -818,7 +822,7 @@ test.each([
 
 test("a long answer may take its time while its words arrive", async () => {
   sendToCloud();
-  answerLive("Dear Ann", 40);
+  answerLive("Dear Ann", { pieces: 40 });
   await toggleRecording("dictation");
   sendChunk(new Uint8Array(4));
   await hold(2000);
@@ -924,6 +928,37 @@ test("whoever is signed out while the service writes keeps the sound of their wo
   await until(() => saved.length > 0);
   expect(saved).toMatchObject([{ finalText: "", audio: { mimeType: "audio/wav" } }]);
   expect([api.pasteText.mock.calls.length, toasts().length]).toEqual([0, 1]);
+});
+
+test.each([
+  ["here", () => {}, "spoken"],
+  ["in the cloud", () => sendToCloud(), "from afar"],
+])("what the panel has stopped is put into the panel alone (%s)", async (_route, choose, text) => {
+  const copilotChatRecordingDone = vi.fn();
+  Object.assign(api, { copilotChatRecordingDone });
+  choose();
+  await dictate("spoken");
+  sendChunk(new Uint8Array(4));
+  await handleOverlayAction({ type: "stop", source: "copilot-panel" });
+  await until(() => saved.length > 0);
+  expect(copilotChatRecordingDone.mock.calls).toMatchObject([[{ transcript: text }]]);
+  expect(api.pasteText).not.toHaveBeenCalled();
+});
+
+test("whoever asks for the chat reads the answer there, also one that was to be inserted", async () => {
+  const copilotChatOpenPanel = vi.fn(async () => 1);
+  const typeText = vi.fn();
+  Object.assign(api, { captureSelectedText: async () => ({}), copilotChatOpenPanel, typeText });
+  sendToCloud();
+  answerLive("At ten.");
+  await toggleRecording("copilot");
+  sendChunk(new Uint8Array(4));
+  await hold(2000);
+  await handleOverlayAction({ type: "open_chat" });
+  await until(() => saved.length > 0);
+  const initialAssistantTurn = { outputType: "display", content: "At ten." };
+  expect(copilotChatOpenPanel.mock.calls).toMatchObject([[{ initialAssistantTurn }]]);
+  expect(typeText).not.toHaveBeenCalled();
 });
 
 test("a dictation that becomes a question is shown as one", async () => {
