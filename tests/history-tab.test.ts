@@ -309,7 +309,7 @@ it("keeps a text in sight when its retry or its deletion fails", async () => {
   expect(retries).toHaveLength(1);
 
   await page.evaluate(() => {
-    const value = { status: "error", errorMessage: "No voice detected.", warningMessage: "" };
+    const value = { status: "error", explanation: "No voice detected." };
     script.answers.invokeEngine = { ok: true, value };
   });
   await page.getByRole("button", { name: "Retry from audio" }).click();

@@ -8,6 +8,7 @@ import { hasRuntimeEntitlement } from "./batch-request.ts";
 
 const MAX_PROCESS_NAME_LENGTH = 120;
 const MAX_TITLE_LENGTH = 200;
+export const NO_DICTATION_MESSAGE = "No content returned by dictation pipeline.";
 const UNFINISHED_CLEANUP_MESSAGE = "Cleanup didn’t finish; inserted the original transcript.";
 
 interface DictationCloudResult {
@@ -76,7 +77,7 @@ export async function processWithDictationLlm(
     llmOutput: answer.output?.content,
     fallback: answer.fallback,
   });
-  if (!output.llmOutput) throw fail("No content returned by dictation pipeline.");
+  if (!output.llmOutput) throw fail(NO_DICTATION_MESSAGE);
   if (output.fallbackMessage) request.onStatusUpdate?.(output.fallbackMessage);
   return {
     llmOutput: output.llmOutput,

@@ -9,6 +9,8 @@ import {
   runCloudAudioBatchRequest,
 } from "./batch-request.ts";
 
+export const NO_TRANSCRIPT_MESSAGE = "No text returned by cloud transcription.";
+
 export interface Transcript {
   text: string;
   traceDetails?: TraceDetail[];
@@ -57,7 +59,7 @@ export async function transcribeAudio(
   }
   const transcript = isRecord(answer.transcript) ? trimmed(answer.transcript.text) : "";
   if (!transcript) {
-    throw Object.assign(new Error("No text returned by cloud transcription."), { traceDetails });
+    throw Object.assign(new Error(NO_TRANSCRIPT_MESSAGE), { traceDetails });
   }
   return { text: transcript, traceDetails };
 }

@@ -7,15 +7,17 @@ import {
   applyHistoryRetryResult,
   describeHistoryRetryResult,
 } from "../../../src/shared/history/history-retry-result.ts";
-import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
+import { bridge, type PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { isBoundedValue, RICH_MEDIA_VALUE_LIMITS } from "../../../src/shared/ipc/value-limits.ts";
 import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
 import { DEFAULT_CONFIG } from "../../../src/shared/settings/config-defaults.ts";
+import type { RuntimePolicy } from "../../../src/shared/settings/runtime-policy.ts";
 import { simplemerge } from "../../../src/shared/settings/simplemerge.ts";
 import {
   bytesToDataUrl,
   createHistoryRetryProcessor,
   deliverHistoryRetryOutput,
+  processHistoryRetryRequest,
 } from "./history-retry.ts";
 
 const updateHistoryEntry = vi.fn<PageBridge["updateHistoryEntry"]>();
@@ -100,6 +102,56 @@ it("takes nothing to the cloud that was to stay on this computer", async () => {
   );
   await retry({ item: { ...item, windowInfoJson: '{"executionMode":"cloud"}' } });
   expect(transcribeAudio).toHaveBeenCalledOnce();
+});
+
+const answer = (status: number, body: string) => ({ status, body });
+
+function scriptService(response: ReturnType<typeof answer> | Error): void {
+  setRuntimeField("runtimePolicy", { cloud: { baseUrl: "https://cloud.test" } } as RuntimePolicy);
+  Object.assign(bridge(), {
+    createExecutionSession: async () => ({
+      schemaVersion: 2,
+      executionId: "e1",
+      sessionToken: "a.b.c",
+      transport: "batch",
+      batchUploadEncoding: "pcm_wav",
+      audioFormat: { encoding: "pcm_s16le", channels: 1, sampleRateHz: 16000 },
+      expiresAt: "",
+    }),
+    aiAudioRun: async () => {
+      if (response instanceof Error) throw response;
+      return response;
+    },
+  });
+}
+
+const SOMETHING_WRONG =
+  "Something went wrong. Try again. If this keeps happening, copy the details for support.";
+
+it.each([
+  [new Error("Unexpected token '<', \"<!DOCTYPE \"... is not valid JSON"), SOMETHING_WRONG],
+  [answer(400, '{"ok":false,"reason":"bad audio"}'), SOMETHING_WRONG],
+  [answer(502, "<html>Sign in to the gateway</html>"), "Tovrin's cloud has a problem."],
+  // Its own text names no cause that the table knows.
+  [answer(429, '{"message":"Come back in May.","code":"quota_exhausted"}'), "Account limit"],
+  [answer(422, '{"message":"No voice detected.","code":"no_voice"}'), "No voice detected."],
+  [answer(200, "{}"), "No voice detected."],
+])("tells in words for people why the service made nothing of it: %j", async (response, told) => {
+  scriptService(response);
+  for (const mode of ["transcription", "dictation"] as const) {
+    const result = await processHistoryRetryRequest({ item: { ...item, mode } });
+    const { message, isError } = describeHistoryRetryResult(result);
+    expect([isError, message]).toEqual([true, expect.stringContaining(told)]);
+  }
+});
+
+it("says of a text that the service didn't rewrite what a fresh one would say", async () => {
+  scriptService(answer(400, '{"ok":false,"transcript":{"text":"hello"}}'));
+  const result = await retry({ item: { ...item, mode: "dictation" } });
+  expect(result).toMatchObject({ status: "warning", historyPayload: { finalText: "hello" } });
+  expect(describeHistoryRetryResult(result).message).toBe(
+    "Retry completed with warning: Written as spoken. The text is in place, without the AI rewrite.",
+  );
 });
 
 it("calls a dictation that brought no text a failure, and keeps the good text of before", async () => {

@@ -1,5 +1,4 @@
 import { describeHistoryRetryResult } from "../../../src/shared/history/history-retry-result.ts";
-import { describeEngineError } from "../state/describe-engine-error.ts";
 import { useHistoryUiStore } from "../state/history-ui-store.ts";
 import { formatHistoryActionError } from "./history-item.ts";
 import { invalidateRequestHistoryQueries, loadRequestHistoryEntry } from "./history-queries.ts";
@@ -15,9 +14,7 @@ export async function retryHistoryRequest(id: number, progressMessage: string): 
   try {
     const result = await runHistoryRetry(await loadRequestHistoryEntry(id));
     const { message, isError } = describeHistoryRetryResult(result);
-    // The engine knows best why: that nobody was heard, for one, is no failure of the history.
-    const reason = isError && describeEngineError(result.errorMessage);
-    setRetryStatus(id, reason || message, isError);
+    setRetryStatus(id, message, isError);
     await invalidateRequestHistoryQueries();
   } catch (error) {
     setRetryStatus(id, formatHistoryActionError("Retry failed", error), true);

@@ -16,8 +16,11 @@ export interface HistoryRetryResult {
     screenshotDataUrl: string | null;
     selectedTextCapture: SelectedTextCapture;
   };
+  /** As they came, for the details. */
   errorMessage: string;
   warningMessage: string;
+  /** What its user reads of either. */
+  explanation: string;
 }
 
 /** What views can ask of the engine page. Answers cross a channel: nothing is null there. */

@@ -1,5 +1,4 @@
 import type { HistoryRetryResult } from "../engine/engine-commands.ts";
-import { formatUserFacingErrorText } from "../errors/user-facing-error.ts";
 import { bridge } from "../ipc/page-bridge.ts";
 import type { HistoryStatus } from "./history-entry-payload.ts";
 import type { HistoryListItem } from "./history-records.ts";
@@ -9,8 +8,7 @@ import type { HistoryListItem } from "./history-records.ts";
 export interface HistoryRetryApplied {
   itemId: number;
   status: HistoryStatus;
-  errorMessage: string;
-  warningMessage: string;
+  explanation: string;
 }
 
 export interface HistoryRetryStatus {
@@ -45,22 +43,17 @@ export async function applyHistoryRetryResult(
     if (!answer.success) throw new Error(answer.error || "Failed to update history entry.");
     if (!answer.updated) throw new Error("Failed to update history entry.");
   }
-  const { status, errorMessage, warningMessage } = result;
-  return { itemId, status, errorMessage, warningMessage };
+  const { status, explanation } = result;
+  return { itemId, status, explanation };
 }
 
 export function describeHistoryRetryResult({
   status,
-  errorMessage,
-  warningMessage,
+  explanation,
 }: Omit<HistoryRetryApplied, "itemId">): HistoryRetryStatus {
-  if (status === "error") {
-    const message = formatUserFacingErrorText(errorMessage || "Retry failed", "history retry");
-    return { message, isError: true };
-  }
+  if (status === "error") return { message: explanation, isError: true };
   if (status === "warning") {
-    const warning = warningMessage || "Used fallback output.";
-    return { message: `Retry completed with warning: ${warning}`, isError: false };
+    return { message: `Retry completed with warning: ${explanation}`, isError: false };
   }
   return { message: "Retry completed successfully.", isError: false };
 }
