@@ -323,6 +323,39 @@ it("keeps a text in sight when its retry or its deletion fails", async () => {
   await page.close();
 });
 
+it("takes to the cloud what was heard here only by a press that says so", async () => {
+  const page = await openHistory({ requests: 1 });
+  const chooseRoute = (mode: "local" | "cloud") =>
+    page.evaluate((config) => script.send("onConfigStateChanged", config), {
+      ...DEFAULT_CONFIG,
+      routing: { ...DEFAULT_CONFIG.routing, transcription: { mode } },
+    });
+  await page.evaluate(() => {
+    Object.assign(stored.requests[0] ?? {}, { windowInfoJson: '{"executionMode":"local"}' });
+    script.answers.invokeEngine = { ok: true, value: { status: "success", historyPayload: {} } };
+    script.answers.updateHistoryEntry = { success: true, updated: 1 };
+    script.send("onHistoryChanged", "requests");
+  });
+  await page.getByRole("button", { name: "Retry from audio" }).click();
+  await shown(page, "Retry completed successfully.").waitFor();
+  await chooseRoute("local");
+  await page.getByRole("button", { name: "Retry in the cloud" }).click();
+  const findConsents = () =>
+    page.evaluate(() =>
+      script.calls
+        .filter(([, name]) => name === "processHistoryRetry")
+        .map(([, , args]) => (args as [{ mayLeaveComputer: boolean }])[0].mayLeaveComputer),
+    );
+  await expect.poll(findConsents).toEqual([false, true]);
+
+  await page.getByRole("tab", { name: "Dictation" }).click();
+  await page.getByRole("button", { name: "More actions" }).click();
+  await page.getByRole("menuitem", { name: "Retry in the cloud" }).waitFor();
+  await chooseRoute("cloud");
+  await page.getByRole("menuitem", { name: "Retry from audio" }).waitFor();
+  await page.close();
+});
+
 it("deletes the draft of a meeting that was never saved, but of none that still runs", async () => {
   const draft = { requestId: "lost", startedAt: "2026-01-05T10:00:00.000Z", utterances: [1, 2] };
   const page = await openHistory({

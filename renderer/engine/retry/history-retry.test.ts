@@ -102,6 +102,8 @@ it("takes nothing to the cloud that was to stay on this computer", async () => {
   );
   await retry({ item: { ...item, windowInfoJson: '{"executionMode":"cloud"}' } });
   expect(transcribeAudio).toHaveBeenCalledOnce();
+  await retry({ item, mayLeaveComputer: true });
+  expect(transcribeAudio).toHaveBeenCalledTimes(2);
 });
 
 const answer = (status: number, body: string) => ({ status, body });

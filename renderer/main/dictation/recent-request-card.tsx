@@ -1,3 +1,4 @@
+import { AudioLines } from "lucide-react";
 import { useState } from "react";
 import type { HistoryListItem } from "../../../src/shared/history/history-records.ts";
 import type { HistoryRetryStatus } from "../../../src/shared/history/history-retry-result.ts";
@@ -17,7 +18,7 @@ interface RecentRequestCardProps {
   item: HistoryListItem;
   latest?: boolean;
   retryStatus: HistoryRetryStatus | undefined;
-  onRetry: () => void;
+  onRetry: (mayLeaveComputer: boolean) => void;
   onDownloadAudio: () => void;
   onDelete: () => void;
 }
@@ -35,7 +36,12 @@ export function RecentRequestCard({
   const rewrite = useRewriteToggle(item);
   const output = rewrite.isUndone ? item.originalText : item.finalText;
   const text = getHistoryItemPreview({ ...item, finalText: output });
-  const { canRetryFromAudio, canDownloadAudio } = getHistoryItemCapabilities(item);
+  const { canRetryFromAudio, canDownloadAudio, retry } = getHistoryItemCapabilities(item);
+  const retryAction = {
+    icon: AudioLines,
+    label: retry.label,
+    onSelect: () => onRetry(retry.mayLeaveComputer),
+  };
   // What was said a moment ago is still wanted, and its sound is there.
   const isWaitedFor = latest && item.status === "error" && canRetryFromAudio;
   return (
@@ -74,15 +80,20 @@ export function RecentRequestCard({
       </div>
       <div className="flex items-start gap-1">
         {isWaitedFor ? (
-          <RetryButton id={item.id} variant="outline" onRetry={onRetry} />
+          <RetryButton
+            id={item.id}
+            label={retry.label}
+            variant="outline"
+            onRetry={retryAction.onSelect}
+          />
         ) : (
           <span className="opacity-0 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100">
             <HistoryCopyButton text={output || text} label="request output" />
           </span>
         )}
         <HistoryItemMenu
+          retryAction={canRetryFromAudio ? retryAction : null}
           rewriteAction={rewrite.action}
-          onRetry={canRetryFromAudio ? onRetry : undefined}
           onFeedback={() => openForItem(item)}
           onDownloadAudio={canDownloadAudio ? onDownloadAudio : undefined}
           onDelete={onDelete}

@@ -125,7 +125,9 @@ export default function RecentRequestsList() {
             item={item}
             latest={index === 0}
             retryStatus={retryStatusById[item.id]}
-            onRetry={() => retryHistoryRequest(item.id, "Retry in progress...")}
+            onRetry={(mayLeaveComputer) =>
+              retryHistoryRequest(item.id, "Retry in progress...", mayLeaveComputer)
+            }
             onDownloadAudio={() => downloadRequestAudio(item.id)}
             onDelete={() => setDeletion({ id: item.id, isAsking: true })}
           />

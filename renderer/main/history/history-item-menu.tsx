@@ -1,4 +1,4 @@
-import { AudioLines, Download, type LucideIcon, MessageSquareText, Trash2 } from "lucide-react";
+import { Download, type LucideIcon, MessageSquareText, Trash2 } from "lucide-react";
 import { DropdownMenuItem } from "../../ui/dropdown-menu.tsx";
 import { MoreActionsMenu } from "../layout/more-actions-menu.tsx";
 
@@ -10,9 +10,9 @@ export interface HistoryItemAction {
 
 /** An entry shows only when there is somebody to handle it. */
 interface HistoryItemMenuProps {
+  retryAction?: HistoryItemAction | null;
   rewriteAction?: HistoryItemAction | null;
   onFeedback?: (() => void) | undefined;
-  onRetry?: (() => void) | undefined;
   onDownloadAudio?: (() => void) | undefined;
   onDelete?: (() => void) | undefined;
 }
@@ -27,15 +27,15 @@ function Entry({ icon: Icon, label, onSelect }: HistoryItemAction) {
 }
 
 export function HistoryItemMenu({
+  retryAction,
   rewriteAction,
   onFeedback,
-  onRetry,
   onDownloadAudio,
   onDelete,
 }: HistoryItemMenuProps) {
   return (
     <MoreActionsMenu label="More actions" className="size-8 text-muted-foreground">
-      {onRetry && <Entry icon={AudioLines} label="Retry from audio" onSelect={onRetry} />}
+      {retryAction && <Entry {...retryAction} />}
       {rewriteAction && <Entry {...rewriteAction} />}
       {onFeedback && <Entry icon={MessageSquareText} label="Feedback" onSelect={onFeedback} />}
       {onDownloadAudio && (

@@ -6,11 +6,11 @@ import { DEFAULT_CONFIG } from "../../../src/shared/settings/config-defaults.ts"
 import { getHistoryItemCapabilities, getHistoryItemPreview } from "./history-item.ts";
 
 it.each([
-  { heard: "local", wanted: "local", canRetryFromAudio: false },
-  { heard: "local", wanted: "cloud", canRetryFromAudio: true },
-  { heard: "cloud", wanted: "local", canRetryFromAudio: true },
-] as const)("offers another try, which the cloud makes, where it may", (row) => {
-  const { heard, wanted, canRetryFromAudio } = row;
+  { heard: "local", wanted: "local", label: "Retry in the cloud", mayLeaveComputer: true },
+  { heard: "local", wanted: "cloud", label: "Retry from audio", mayLeaveComputer: false },
+  { heard: "cloud", wanted: "local", label: "Retry from audio", mayLeaveComputer: false },
+] as const)("says that another try leaves the computer, where that is new", (row) => {
+  const { heard, wanted, ...retry } = row;
   const account = signedOutAuthState();
   const entitlements = { ...account.entitlements, cloudAccess: true };
   setRuntimeField("authState", { ...account, entitlements });
@@ -18,7 +18,7 @@ it.each([
   setRuntimeField("config", { ...DEFAULT_CONFIG, routing });
   const windowInfoJson = JSON.stringify({ executionMode: heard });
   const entry = { mode: "dictation", hasAudio: true, windowInfoJson } as const;
-  expect(getHistoryItemCapabilities(entry)).toMatchObject({ canRetryFromAudio });
+  expect(getHistoryItemCapabilities(entry)).toMatchObject({ canRetryFromAudio: true, retry });
 });
 
 const item = (mode: HistoryListItem["mode"], finalText: string, errorMessage = "") => ({

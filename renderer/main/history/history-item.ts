@@ -5,6 +5,10 @@ import type { HistoryListItem } from "../../../src/shared/history/history-record
 import { staysOnThisComputer } from "../../../src/shared/history/stays-on-this-computer.ts";
 import { describeEngineError } from "../state/describe-engine-error.ts";
 
+/** The cloud makes both. What was to be heard on this computer only leaves it just by a name that says so. */
+const RETRY = { label: "Retry from audio", mayLeaveComputer: false };
+const RETRY_IN_CLOUD = { label: "Retry in the cloud", mayLeaveComputer: true };
+
 const RETRIED_MODES: readonly HistoryMode[] = ["transcription", "dictation", "copilot"];
 
 /**
@@ -35,8 +39,8 @@ export function getHistoryItemCapabilities({
 }: Pick<HistoryListItem, "mode" | "hasAudio" | "windowInfoJson">) {
   return {
     canDownloadAudio: hasAudio,
-    canRetryFromAudio:
-      hasAudio && RETRIED_MODES.includes(mode) && !staysOnThisComputer({ mode, windowInfoJson }),
+    canRetryFromAudio: hasAudio && RETRIED_MODES.includes(mode),
+    retry: staysOnThisComputer({ mode, windowInfoJson }) ? RETRY_IN_CLOUD : RETRY,
   };
 }
 

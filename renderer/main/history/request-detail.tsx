@@ -68,9 +68,10 @@ interface RequestDetailProps {
 export function RequestDetail({ item, onDelete }: RequestDetailProps) {
   const { id, mode, status, errorMessage, warningMessage } = item;
   const retryStatus = useHistoryUiStore((store) => store.retryStatusById[id]);
-  const { canRetryFromAudio, canDownloadAudio } = getHistoryItemCapabilities(item);
+  const { canRetryFromAudio, canDownloadAudio, retry } = getHistoryItemCapabilities(item);
   const hasFailed = status === "error";
-  const retry = () => retryHistoryRequest(id, "Retry from audio in progress...");
+  const onRetry = () =>
+    retryHistoryRequest(id, `${retry.label} in progress...`, retry.mayLeaveComputer);
   return (
     <>
       <HistoryDetailHeader
@@ -80,7 +81,7 @@ export function RequestDetail({ item, onDelete }: RequestDetailProps) {
         <HistoryModeBadge mode={mode} />
         {hasFailed && <HistoryStatusBadge status={status} />}
         {hasFailed && canRetryFromAudio && (
-          <RetryButton id={id} variant="secondary" onRetry={retry} />
+          <RetryButton id={id} label={retry.label} variant="secondary" onRetry={onRetry} />
         )}
         <RequestFeedbackButton item={item} />
         <HistoryItemMenu
@@ -114,7 +115,9 @@ export function RequestDetail({ item, onDelete }: RequestDetailProps) {
           type={item.audioMimeType || "audio/webm"}
           actions={
             <>
-              {canRetryFromAudio && <RetryButton id={id} variant="outline" onRetry={retry} />}
+              {canRetryFromAudio && (
+                <RetryButton id={id} label={retry.label} variant="outline" onRetry={onRetry} />
+              )}
               <Button variant="outline" size="sm" onClick={() => downloadRequestAudio(id)}>
                 <Download className="size-4" />
                 Download audio

@@ -5,12 +5,13 @@ import { useHistoryUiStore } from "../state/history-ui-store.ts";
 
 interface RetryButtonProps {
   id: number;
+  label: string;
   variant: "secondary" | "outline";
   onRetry: () => void;
 }
 
 /** Goes when its request has failed no longer, and then hands the keys to the list that holds it. */
-export function RetryButton({ id, variant, onRetry }: RetryButtonProps) {
+export function RetryButton({ id, label, variant, onRetry }: RetryButtonProps) {
   const retriedId = useHistoryUiStore((store) => store.retryInFlightRequestId);
   const ref = useRef<HTMLButtonElement>(null);
 
@@ -25,7 +26,7 @@ export function RetryButton({ id, variant, onRetry }: RetryButtonProps) {
   return (
     <Button ref={ref} variant={variant} size="sm" outOfUse={retriedId !== null} onClick={onRetry}>
       <AudioLines className="size-4" />
-      {retriedId === id ? "Retrying..." : "Retry from audio"}
+      {retriedId === id ? "Retrying..." : label}
     </Button>
   );
 }

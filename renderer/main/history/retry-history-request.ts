@@ -5,14 +5,18 @@ import { invalidateRequestHistoryQueries, loadRequestHistoryEntry } from "./hist
 import { runHistoryRetry } from "./run-history-retry.ts";
 
 /** Runs a stored request again, unless another one is running; its line tells how it goes. */
-export async function retryHistoryRequest(id: number, progressMessage: string): Promise<void> {
+export async function retryHistoryRequest(
+  id: number,
+  progressMessage: string,
+  mayLeaveComputer: boolean,
+): Promise<void> {
   const { retryInFlightRequestId, setRetryInFlightRequestId, setRetryStatus } =
     useHistoryUiStore.getState();
   if (retryInFlightRequestId !== null) return;
   setRetryInFlightRequestId(id);
   setRetryStatus(id, progressMessage);
   try {
-    const result = await runHistoryRetry(await loadRequestHistoryEntry(id));
+    const result = await runHistoryRetry(await loadRequestHistoryEntry(id), mayLeaveComputer);
     const { message, isError } = describeHistoryRetryResult(result);
     setRetryStatus(id, message, isError);
     await invalidateRequestHistoryQueries();

@@ -6,6 +6,10 @@ import {
 import { callEngineCommand } from "../state/engine-client.ts";
 
 /** Has the engine hear the stored recording again, and writes what it understood. */
-export async function runHistoryRetry(item: HistoryEntryDetail): Promise<HistoryRetryApplied> {
-  return applyHistoryRetryResult(item, await callEngineCommand("processHistoryRetry", { item }));
+export async function runHistoryRetry(
+  item: HistoryEntryDetail,
+  mayLeaveComputer: boolean,
+): Promise<HistoryRetryApplied> {
+  const request = { item, mayLeaveComputer };
+  return applyHistoryRetryResult(item, await callEngineCommand("processHistoryRetry", request));
 }

@@ -6,6 +6,12 @@ import type { TriggerInput, VoiceSessionTask } from "./voice-types.ts";
 
 export type OnboardingPracticeFeature = "dictation" | "copilot";
 
+export interface HistoryRetryRequest {
+  item: HistoryEntryDetail;
+  /** Whoever asks for it was told that the cloud will hear what was heard on this computer only. */
+  mayLeaveComputer?: boolean;
+}
+
 /** The outcome of running a stored request again; its payload replaces the stored entry. */
 export interface HistoryRetryResult {
   status: HistoryStatus;
@@ -27,7 +33,7 @@ export interface HistoryRetryResult {
 export interface EngineCommands {
   toggleRecording(mode?: VoiceSessionTask | null, trigger?: TriggerInput | null): null;
   setOverlayImproveWritingEnabled(enabled: boolean, trigger?: TriggerInput | null): boolean;
-  processHistoryRetry(request: { item: HistoryEntryDetail }): HistoryRetryResult;
+  processHistoryRetry(request: HistoryRetryRequest): HistoryRetryResult;
   setDictationStatus(text: string, statusState: string): null;
   setDictationError(message: string): null;
   setLastTranscription(text: string, requestId?: string | null): null;
