@@ -52,7 +52,7 @@ function toast(fields: Partial<OverlayToast>): OverlayPayload {
     destination: null,
     action: null,
     diagnosticText: "",
-    isUnwritten: false,
+    comesBackUntilRead: false,
     ...fields,
   };
   const timing = { durationMs, remainingMs: 3000, paused: true, updatedAtMs: Date.now() };

@@ -81,7 +81,10 @@ export const isAccountLimit = (failure: unknown): boolean => findPolicyCode(fail
 /** Explains a refusal that comes from the account's plan; false when the failure is another one. */
 export function maybeShowAccountLimitToast(
   failure: unknown,
-  { modeLabel = "", isUnwritten = false }: { modeLabel?: string; isUnwritten?: boolean } = {},
+  {
+    modeLabel = "",
+    comesBackUntilRead = false,
+  }: { modeLabel?: string; comesBackUntilRead?: boolean } = {},
 ): boolean {
   const code = findPolicyCode(failure);
   if (!code) return false;
@@ -97,7 +100,7 @@ export function maybeShowAccountLimitToast(
       variant: "warning",
       durationMs: TOAST_DURATION_MS,
       diagnosticText: error.diagnosticText,
-      isUnwritten,
+      comesBackUntilRead,
       ...(!isReserved && { destination: { kind: "settings", section: "account" } }),
     })
     .catch(() => {});

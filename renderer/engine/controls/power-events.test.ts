@@ -39,7 +39,7 @@ it.each([
     const retry = { kind: "retry", label: "Retry", requestId: "a" };
     const action = route === "cloud" && task === "dictation" ? retry : null;
     // Somebody may speak on before they have read it.
-    const toast = { action, isUnwritten: true };
+    const toast = { action, comesBackUntilRead: true };
     if (toasts)
       expect(showDesktopNotification).toHaveBeenCalledWith(expect.objectContaining(toast));
   },

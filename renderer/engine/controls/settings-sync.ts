@@ -36,7 +36,7 @@ function applyAuthState(authState: PublicAuthState): void {
     message: "You were signed out. What you said is in the history after the next sign-in.",
     variant: "warning",
     durationMs: 10_000,
-    isUnwritten: true,
+    comesBackUntilRead: true,
     destination: { kind: "settings", section: "account" },
     action: { kind: "open_settings", label: "Sign in" },
   });

@@ -178,6 +178,6 @@ export async function stopMeetingAtLimit(): Promise<void> {
     variant: "warning",
     durationMs: UNTIL_READ_MS,
     destination: { kind: "settings", section: "meeting" },
-    isUnwritten: true,
+    comesBackUntilRead: true,
   });
 }

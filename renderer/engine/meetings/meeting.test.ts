@@ -344,7 +344,10 @@ test("the allowance is spoken of in time, and at its end the meeting is saved", 
   expect(controller.saved).toHaveLength(0);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(controller.saved).toHaveLength(1);
-  expect(controller.toasts.at(-1)).toMatchObject({ title: "Meeting stopped", isUnwritten: true });
+  expect(controller.toasts.at(-1)).toMatchObject({
+    title: "Meeting stopped",
+    comesBackUntilRead: true,
+  });
   expect(getMeetingStatus().transcriptEmptyText).toBe("No transcript available.");
 });
 

@@ -105,7 +105,7 @@ export function showRuntimeFailureToast(
     destination: DESTINATION_OF_RECOVERY[recovery] ?? null,
     action: isRetryable ? getRetryAction({ requestId: requestId.trim(), route, task }) : null,
     diagnosticText: failure.diagnosticText,
-    isUnwritten: requestId !== "",
+    comesBackUntilRead: requestId !== "",
     dedupeKey,
     cooldownMs,
   });

@@ -212,7 +212,7 @@ function explainFailure({ mode, recording, result, traceId }: StoppedRecording, 
       dedupeKey,
       cooldownMs: 0,
     });
-  } else if (!maybeShowAccountLimitToast(failure, { modeLabel, isUnwritten: true })) {
+  } else if (!maybeShowAccountLimitToast(failure, { modeLabel, comesBackUntilRead: true })) {
     showRuntimeFailureToast(failure, {
       title: `${modeLabel} failed`,
       dedupeKey,

@@ -849,7 +849,9 @@ test.each([
   await until(() => recordingLifecycle.phase === "idle");
   const told = "Recording stopped unexpectedly. What you said until then is in the history.";
   expect([toasts(), report.mock.calls.length]).toEqual([[told], 1]);
-  expect(api.showDesktopNotification.mock.calls[0]?.[0]).toMatchObject({ isUnwritten: true });
+  expect(api.showDesktopNotification.mock.calls[0]?.[0]).toMatchObject({
+    comesBackUntilRead: true,
+  });
   await until(() => saved.length > 0);
   expect(saved).toMatchObject([{ status: "error", mode: "dictation", audioDurationMs: 2000 }]);
 });

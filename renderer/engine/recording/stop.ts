@@ -56,7 +56,7 @@ function endCanceledProcessing(stopped: StoppedRecording): void {
     title: "Transcription timed out",
     variant: "info",
     durationMs: 7000,
-    isUnwritten: true,
+    comesBackUntilRead: true,
     dedupeKey: "recording:processing_timeout",
     action: getRetryAction({ ...recording, task: mode }),
   } as const;
@@ -142,7 +142,7 @@ function reportInterruption(recording: VoiceRecording): void {
   showRuntimeToast({
     ...captureFailure,
     ...(isRecognitionLost && {
-      isUnwritten: true,
+      comesBackUntilRead: true,
       message: isAnyKept(recording) ? tellWhereWordsAre(message) : message,
       durationMs: 7000,
     }),

@@ -109,7 +109,7 @@ function keepSpokenWords(ctx: IpcHandlerContext) {
       message: "Tovrin ended before your text was written. What you said is in the history.",
       variant: "warning",
       durationMs: 10_000,
-      isUnwritten: true,
+      comesBackUntilRead: true,
     });
   });
   indicatorChanged.subscribe(drafts.follow);

@@ -63,7 +63,7 @@ export function handleEngineVoiceInterruption(): boolean {
     message: `${label} stopped because the app needed to recover. ${advice}`,
     variant: "warning",
     durationMs: 5000,
-    isUnwritten: isInHistory,
+    comesBackUntilRead: isInHistory,
   });
   return true;
 }

@@ -83,7 +83,7 @@ it("makes a toast of any request that has a title", () => {
     destination: { kind: "settings", section: "app" },
     action: { kind: "retry", label: "Retry" },
     diagnosticText: "x".repeat(4096),
-    isUnwritten: true,
+    comesBackUntilRead: true,
   });
 });
 

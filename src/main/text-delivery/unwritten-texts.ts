@@ -64,7 +64,7 @@ async function tell(): Promise<void> {
   // Somebody speaks again: the next pause tells.
   if (toast !== own) return;
   const words = isBack ? describePaste(text, front) : IN_HISTORY;
-  const request = { ...words, variant: "warning", durationMs: TOAST_MS, isUnwritten: true };
+  const request = { ...words, variant: "warning", durationMs: TOAST_MS, comesBackUntilRead: true };
   const onRead = () => {
     if (toast === own) unwritten = [];
   };

@@ -21,8 +21,8 @@ export interface OverlayToast {
   destination: OverlayToastDestination | null;
   action: OverlayToastAction | null;
   diagnosticText: string;
-  /** A text isn't where its user meant it. They are told until they have had time to read it. */
-  isUnwritten: boolean;
+  /** After a recording that took its place: it tells of a text that isn't where its user meant it. */
+  comesBackUntilRead: boolean;
 }
 
 /** Any request for a toast, its fields of any kind; the controller makes an `OverlayToast` of it. */

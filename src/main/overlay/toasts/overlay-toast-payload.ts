@@ -48,6 +48,6 @@ export function normalizeOverlayToastPayload(request: OverlayToastRequest): Over
     destination: normalizeToastDestination(fields.destination),
     action,
     diagnosticText: trimmed(fields.diagnosticText).slice(0, MAX_DIAGNOSTIC_TEXT_LENGTH),
-    isUnwritten: fields.isUnwritten === true || action?.kind === "retry",
+    comesBackUntilRead: fields.comesBackUntilRead === true || action?.kind === "retry",
   };
 }

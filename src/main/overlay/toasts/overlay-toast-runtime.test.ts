@@ -8,7 +8,7 @@ const TOASTS: Record<string, object> = {
   a: { title: "Offline", action: { kind: "retry", requestId: "a" } },
   b: { title: "Busy", action: { kind: "retry", requestId: "b" } },
   c: { title: "Busy", action: { kind: "retry", requestId: "c" } },
-  limit: { title: "Account limit", isUnwritten: true },
+  limit: { title: "Account limit", comesBackUntilRead: true },
 };
 
 /**

@@ -53,8 +53,8 @@ function join(earlier: OverlayToast, later: OverlayToast): OverlayToast | null {
 function joinUnread(state: OverlayToastRuntimeState, toast: OverlayToast, now?: number) {
   const { active, unread } = state;
   let joined = toast;
-  const others = (active?.isUnwritten ? [active, ...unread] : unread).filter((earlier) => {
-    const both = toast.isUnwritten ? join(earlier, joined) : null;
+  const others = (active?.comesBackUntilRead ? [active, ...unread] : unread).filter((earlier) => {
+    const both = toast.comesBackUntilRead ? join(earlier, joined) : null;
     joined = both ?? joined;
     return both === null && !(earlier === active && hasBeenRead(state, now));
   });
@@ -90,7 +90,7 @@ export function queueOverlayToast(
   state: OverlayToastRuntimeState,
   toast: OverlayToast,
 ): OverlayToastRuntimeState {
-  if (!toast.isUnwritten) return { ...state, pending: toast };
+  if (!toast.comesBackUntilRead) return { ...state, pending: toast };
   const { joined, others } = joinUnread(state, toast);
   return { ...state, unread: [...others, joined] };
 }
@@ -140,7 +140,7 @@ export function reconcileOverlayToastForIndicatorState(
   const { active } = state;
   if (indicatorActive && active) {
     const cleared = clearActiveOverlayToast(state);
-    const comesBack = active.isUnwritten && !hasBeenRead(state);
+    const comesBack = active.comesBackUntilRead && !hasBeenRead(state);
     const unread = comesBack ? [active, ...cleared.unread] : cleared.unread;
     return { state: { ...cleared, unread }, transition: "discarded-active" };
   }
