@@ -493,7 +493,29 @@ describe("the live settings", () => {
     expect(liveConfig().routing.transcription.mode).toBe("cloud");
     signIn("ada");
     expect(liveConfig().routing.transcription.mode).toBe("local");
-    expect(liveConfig().cleanupRules.vocabularyHints).toEqual(["Ada", "Lovelace"]);
+  });
+
+  it("leave nothing of whoever signs out but the route", async () => {
+    const background = "I am Ada, and my PIN is 4711.";
+    service.preferences.userContext = { background, writingStyle: "" };
+    service.preferences.routing = { transcription: { mode: "local" } };
+    await account.syncSharedPreferencesAfterAuth();
+    expect(fileBytes().includes(background)).toBe(true);
+    const hers = getSharedPreferencesFromConfig(liveConfig());
+    signIn("");
+    signIn("eve");
+    expect(fileBytes().includes(background)).toBe(false);
+    const left = { ada: { routing: { transcription: { mode: "local" } } } };
+    expect(liveConfig().formerPreferences).toEqual(left);
+
+    // As earlier versions left it.
+    saveConfig({ ...DEFAULT_CONFIG, preferencesOwner: "eve", formerPreferences: { ada: hers } });
+    start();
+    signIn("eve");
+    expect(fileBytes().includes(background)).toBe(false);
+    expect(loadConfig().config.formerPreferences).toEqual(left);
+    signIn("ada");
+    expect(liveConfig()).toMatchObject({ ...left.ada, userContext: { background: "" } });
   });
 
   it("become Local at once without a network, and Cloud by the user's hand alone", async () => {
