@@ -117,6 +117,11 @@ it.each([
     [],
   ],
   [
+    "a modifier more makes another chord, also when it is pressed first",
+    "0+Shift 10+Ctrl 20+Meta 500+B 600-B 900-Meta 900-Ctrl 900-Shift",
+    [],
+  ],
+  [
     "a letter that is still down from typing holds nothing up",
     "0+E 10+Ctrl 20+Meta 60-E 1000-Meta 1010-Ctrl",
     [hold(20), release(1010, 990)],
