@@ -154,9 +154,10 @@ async function muted(speak: () => Promise<unknown>): Promise<void> {
   await run.tovrin.inPage("engine", "void (globalThis.isMuted = false)");
 }
 
-async function letGoTooEarly(): Promise<void> {
+async function doubleTapAndSpeak(): Promise<void> {
   await tap(...HOTKEY);
   await speakHolding();
+  await tap(...HOTKEY);
 }
 
 async function chooseAnotherHotkey(): Promise<void> {
@@ -199,7 +200,14 @@ const REWRITTEN = [
 it.each([
   ["a hold", () => speakHolding(), PROCESSED, "start end", [], AS_SPOKEN],
   ["a double tap", doubleTap, PROCESSED, "start latch end", [], AS_SPOKEN],
-  ["a slip before a long press", letGoTooEarly, PROCESSED, "start latch end", [], AS_SPOKEN],
+  [
+    "a double tap held while speaking",
+    doubleTapAndSpeak,
+    PROCESSED,
+    "start latch end",
+    [],
+    AS_SPOKEN,
+  ],
   ["the chord with Space", pressWithSpace, PROCESSED, "start latch end", [], AS_SPOKEN],
   ["a double Escape", escapeTwice, CANCELED, "start cancel", [], NOTHING],
   [

@@ -78,14 +78,16 @@ function describe({ atMs, ...scene }: Scene): string {
   );
 }
 
+const START: Scene = {
+  gesture: { name: "idle" },
+  isChordDown: false,
+  recording: null,
+  refusesCopilot: false,
+  atMs: 0,
+};
+
 function walk(refusesCopilot: boolean): Map<string, Scene> {
-  const start: Scene = {
-    gesture: { name: "idle" },
-    isChordDown: false,
-    recording: null,
-    refusesCopilot,
-    atMs: 0,
-  };
+  const start = { ...START, refusesCopilot };
   const known = new Map([[describe(start), start]]);
   for (const scene of known.values()) {
     for (const next of listMoves(scene)) {
@@ -95,20 +97,23 @@ function walk(refusesCopilot: boolean): Map<string, Scene> {
   return known;
 }
 
+const DICTATION = { mode: "dictation" };
+
 it.each([false, true])(
   "hears whoever presses to speak, and lets go of whoever has spoken (no questions: %s)",
   (refusesCopilot) => {
     for (const [description, scene] of walk(refusesCopilot)) {
-      // Many let go too early at first, press again at once and speak.
-      const isSlip = scene.gesture.name === "tapped";
-      if (!scene.isChordDown && (isSlip || !scene.recording)) {
+      const isTapped = scene.gesture.name === "tapped";
+      if (!scene.isChordDown && (isTapped || !scene.recording)) {
         const speaking = press(wait(scene, TAP_MS));
-        expect(speaking.recording, description).not.toBeNull();
-        expect(letGo(speaking, SPOKEN_MS).recording, description).toBeNull();
+        expect(speaking.recording, description).toMatchObject(DICTATION);
+        // A double tap is hands-free, also for whoever speaks before they let go.
+        const { recording } = letGo(speaking, SPOKEN_MS);
+        expect(recording !== null, description).toBe(isTapped);
       }
       const atRest = wait(scene.isChordDown ? letGo(scene, SPOKEN_MS) : scene, SPOKEN_MS);
       const pressed = press(atRest);
-      if (!atRest.recording) expect(pressed.recording, description).not.toBeNull();
+      if (!atRest.recording) expect(pressed.recording, description).toMatchObject(DICTATION);
       for (const heldMs of [TAP_MS, SPOKEN_MS]) {
         const { recording } = wait(letGo(pressed, heldMs), SPOKEN_MS);
         expect(recording, `${description} after ${heldMs} ms`).toBeNull();
@@ -116,3 +121,18 @@ it.each([false, true])(
     }
   },
 );
+
+it("takes what is spoken for the task of the latch key, and ends that task with the same key", () => {
+  // With a key too many, which is up again, the chord alone has begun nothing.
+  const pressedWithAnother = { ...START, isChordDown: true };
+  for (const scene of [...walk(false).values(), pressedWithAnother]) {
+    // This press has ended a recording already.
+    if (!scene.isChordDown || scene.gesture.name === "stopSent") continue;
+    for (const mode of ["dictation", "copilot"] as const) {
+      const { recording } = happen(scene, { type: "latchKey", mode, atMs: scene.atMs });
+      const isEnd = scene.gesture.name === "stopArmed" && scene.recording?.mode === mode;
+      const expected = isEnd ? undefined : mode;
+      expect(recording?.mode, `${describe(scene)} with the key for ${mode}`).toBe(expected);
+    }
+  }
+});

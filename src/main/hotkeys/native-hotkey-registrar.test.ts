@@ -87,8 +87,8 @@ it.each([
     [hold(10), release(710, 350, 360)],
   ],
   [
-    "a double tap latches, and lets go without a word",
-    `${PRESS}100-Meta 100-Ctrl 400+Ctrl 400+Meta 900-Meta 900-Ctrl`,
+    "a double tap latches, and lets go without a word, however late",
+    `${PRESS}100-Meta 100-Ctrl 400+Ctrl 400+Meta 9000-Meta 9000-Ctrl`,
     [hold(10), dictation("latch-dictation", 400)],
   ],
   [

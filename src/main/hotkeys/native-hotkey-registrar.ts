@@ -149,7 +149,7 @@ export function createNativeHotkeyRegistrar(
   }
 
   function sweepStuckKeys(): void {
-    const isReleaseAwaited = ["holding", "doubleTapped", "latchedHeld"].includes(gesture.name);
+    const isReleaseAwaited = ["holding", "latchedHeld"].includes(gesture.name);
     const isStillHeld = (key: string) => isReleaseAwaited && chords?.baseKeys.includes(key);
     heldKeys.forgetPresses(heldKeys.getStuckKeys().filter((key) => !isStillHeld(key)));
   }
@@ -264,9 +264,8 @@ export function createNativeHotkeyRegistrar(
 function describeGesture(gesture: GestureState) {
   const { name } = gesture;
   const mode = "mode" in gesture ? gesture.mode : "dictation";
-  const isLatchedHeld = name === "latchedHeld" || name === "doubleTapped";
-  const isLatched = name === "latched" || isLatchedHeld;
-  const isActive = name === "holding" || name === "tapped" || isLatchedHeld;
+  const isLatched = name === "latched" || name === "latchedHeld";
+  const isActive = name === "holding" || name === "tapped" || name === "latchedHeld";
   return {
     activeGesture: isActive ? { mode, latched: isLatched, released: name === "tapped" } : null,
     latchedMode: isLatched ? mode : "",
