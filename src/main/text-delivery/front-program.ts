@@ -5,6 +5,8 @@ export type FrontProgram = {
   /** Its window, for the key listener. */
   window?: unknown;
   keys: readonly string[];
+  /** No window is in front. */
+  isDesktop?: boolean;
   /** Each line may run as a command there. */
   isTerminal?: boolean;
   /** Pastes what was selected last, in place of the clipboard. */
@@ -40,9 +42,9 @@ export async function readFrontProgram(): Promise<FrontProgram> {
   if (process.platform === "darwin") return { keys: ["Cmd", "V"] };
   if (process.platform === "win32") return CTRL_V;
   const answer = await keyListener.ask("front_program").catch(() => null);
-  const { window, program } = answer ?? {};
+  const { window, program, isDesktop } = answer ?? {};
   const [, way] = PASTE_WAYS.find(([programs]) => programs.test(String(program))) ?? [];
-  return { window, ...(way ?? CTRL_V) };
+  return { window, isDesktop: isDesktop === true, ...(way ?? CTRL_V) };
 }
 
 /** Not every shell asks for marks around what is pasted. */

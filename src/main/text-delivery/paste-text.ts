@@ -13,6 +13,7 @@ import { pasteAtCaret, pressPaste } from "./paste-keystroke.ts";
 import { withoutControlCharacters } from "./without-control-characters.ts";
 import { writeClipboardText } from "./write-clipboard-text.ts";
 
+const NO_WINDOW = "No window is in front. Text is in the clipboard.";
 const HAS_LINES = "Each line would run as a command in a terminal. Text is in the clipboard.";
 const HANGS = "The program in front does not answer. Text is in the clipboard.";
 
@@ -34,7 +35,7 @@ export function pasteText(text: unknown, options: PasteTextOptions = {}): Promis
     const front = await reading;
     appendTraceDetailTiming(traceDetails, "output_paste_main_clipboard_write", writeStartedAtMs);
 
-    const reason = obstacle ?? (mayRun(polished.text, front) ? HAS_LINES : undefined);
+    const reason = obstacle ?? findObstacle(polished.text, front);
     const fallback = reason ? leftOnClipboard(reason) : await paste(front, traceDetails);
     return (
       fallback && {
@@ -46,6 +47,11 @@ export function pasteText(text: unknown, options: PasteTextOptions = {}): Promis
       }
     );
   });
+}
+
+function findObstacle(text: string, front: FrontProgram): string | undefined {
+  if (front.isDesktop) return NO_WINDOW;
+  return mayRun(text, front) ? HAS_LINES : undefined;
 }
 
 type ClipboardFallback = Pick<PasteTextResult, "channel" | "deliveryError" | "helperResult">;

@@ -208,4 +208,23 @@ describe.skipIf(missing.length > 0)("on an X11 desktop", () => {
     const gestures = presses.map(({ payload }) => payload.gesture);
     expect(gestures).toEqual(texts.flatMap(() => ["hold-dictation", "hold-dictation"]));
   }, 30_000);
+
+  it("keeps a text where no window is in front, which the window manager tells", async () => {
+    focus("st");
+    const window = execFileSync("xdotool", ["getwindowfocus"], LIMITED).toString().trim();
+    const xprop = (...args: string[]) => execFileSync("xprop", args, LIMITED);
+    const activate = (id: string) =>
+      xprop("-root", "-f", "_NET_ACTIVE_WINDOW", "32x", "-set", "_NET_ACTIVE_WINDOW", id);
+    const isWritten = async () => (await pasteText("text")).channel === undefined;
+    activate(window);
+    expect(await isWritten()).toBe(true);
+    xprop("-id", window, "-remove", "WM_CLASS");
+    expect(await isWritten()).toBe(true);
+    activate("0");
+    expect(await isWritten()).toBe(false);
+    const type = "_NET_WM_WINDOW_TYPE";
+    xprop("-id", window, "-f", type, "32a", "-set", type, `${type}_DESKTOP`);
+    activate(window);
+    expect(await isWritten()).toBe(false);
+  });
 });
