@@ -4,6 +4,8 @@ import { buffer } from "node:stream/consumers";
 import { setTimeout as delay } from "node:timers/promises";
 
 const TEXT = "text/plain";
+/** The display's own name for text. */
+const X11_TEXT = 'electron application/osclipboard;format="UTF8_STRING"';
 const NEXT_OWNER_DELAY_MS = 500;
 const LOOK_AGAIN_MS = 1;
 type Content = Map<string, Blob>;
@@ -117,7 +119,7 @@ class ShellClipboard {
   }
 
   writeText(text: string): Promise<void> {
-    return this.#replace(new Map([[TEXT, new Blob([text], { type: TEXT })]]));
+    return this.write([new ClipboardItem({ [TEXT]: text })]);
   }
 
   async has(type: string): Promise<boolean> {
@@ -134,6 +136,11 @@ class ShellClipboard {
     for (const item of items) {
       for (const type of item.types) content.set(type, await item.getType(type));
     }
+    // Like the real shell: what it is told to be text becomes the primary selection, too.
+    const text = await content.get(TEXT)?.text();
+    if (text && this !== selection) await selection.writeText(text);
+    const x11Text = content.get(X11_TEXT);
+    if (x11Text) content.set(TEXT, x11Text);
     await this.#replace(content);
   }
 
@@ -142,6 +149,5 @@ class ShellClipboard {
   }
 }
 
-export const clipboard = Object.assign(new ShellClipboard("clipboard"), {
-  selection: new ShellClipboard("primary"),
-});
+const selection: ShellClipboard = new ShellClipboard("primary");
+export const clipboard = Object.assign(new ShellClipboard("clipboard"), { selection });

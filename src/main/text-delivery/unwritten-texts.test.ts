@@ -8,9 +8,15 @@ import { tellIfUnwritten } from "./unwritten-texts.ts";
 
 const desktop = vi.hoisted(() => ({ clipboard: "" }));
 vi.mock("electron", () => ({
+  ClipboardItem: class {
+    text: string;
+    constructor(formats: Record<string, string>) {
+      this.text = Object.values(formats)[0] ?? "";
+    }
+  },
   clipboard: {
     readText: async () => desktop.clipboard,
-    writeText: async (text: string) => {
+    write: async ([{ text }]: [{ text: string }]) => {
       desktop.clipboard = text;
     },
   },

@@ -3,6 +3,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import { clipboard } from "electron";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
 import { connectEnginePage } from "../hotkeys/engine-page.fixture.ts";
@@ -13,22 +14,9 @@ import { pasteText } from "./paste-text.ts";
 /** What blocks the thread keeps the test's own time-out from coming. */
 const LIMITED = { timeout: 10_000 };
 
-const offer = (selection: string) => async (text: string) => {
-  execFileSync("xclip", ["-selection", selection], {
-    ...LIMITED,
-    input: text,
-    stdio: ["pipe", "ignore", "ignore"],
-  });
-  // The display hears of it a moment later, and a paste in between would find nothing.
-  const readBack = () => spawnSync("xclip", ["-selection", selection, "-o"], LIMITED).stdout;
-  await vi.waitUntil(() => readBack().toString() === text);
-};
-vi.mock("electron", () => ({
+vi.mock("electron", async () => ({
   app: { isPackaged: false, getAppPath: () => path.resolve("out/app") },
-  clipboard: {
-    writeText: (text: string) => offer("clipboard")(text),
-    selection: { writeText: (text: string) => offer("primary")(text) },
-  },
+  ...(await import("../../../dev/shell/clipboard.ts")),
 }));
 
 const missing = ["Xvfb", "st"].filter((program) => spawnSync(program, ["-help"], LIMITED).error);
@@ -177,6 +165,13 @@ describe.skipIf(missing.length > 0)("on an X11 desktop", () => {
     focus("st");
     xdotool("keyup", "Escape");
     expect((await pasting).deliveryError).toContain("active window changed");
+  });
+
+  it("leaves what is selected to the program in front, which would write the text beside it", async () => {
+    await clipboard.selection.writeText("selected");
+    focus("st");
+    expect((await pasteText("in its place")).deliveryError).toBeUndefined();
+    expect(await clipboard.selection.readText()).toBe("selected");
   });
 
   it("hears the copilot's chord, but not the program in front, which Ctrl+C would end", async () => {
