@@ -32,7 +32,9 @@ it.each([
 it.each([
   ["de", "Er kommt um acht; er ist größer.", "Er kommt um acht, er ist größer."],
   ["pt", "Eu li um livro", "Eu li um livro"],
-  ["auto", "Il faut créer ain't", "Il faut créer is not"],
+  ["hinglish", "Um, main uh theek hoon", "main theek hoon"],
+  ["auto", "Il faut, uh, créer ain't", "Il faut, créer is not"],
+  ["auto", "Er kommt, umm, um acht. Uhh, ah ja.", "Er kommt, um acht. ah ja."],
 ])("takes no word for a sound where it is one (%s)", (language, text, cleaned) => {
   expect(applyCleanupRules(text, DEFAULT_CLEANUP_RULES, { language })).toBe(cleaned);
 });

@@ -68,6 +68,8 @@ const FILLER_WORDS = [
   standingAlone(`\\b(?:${DEFAULT_CLEANUP_RULES.fillerWords.map(escapePattern).join("|")})\\b`),
 ];
 const FILLER_SOUNDS = DEFAULT_CLEANUP_RULES.fillerSoundPatterns.map(standingAlone);
+/** "Er kommt um acht", "um livro": of the others, some are words elsewhere. */
+const SOUNDS_OF_ANY_LANGUAGE = [standingAlone("\\b(?:uh+|umm+)\\b")];
 
 function escapePattern(text: string): string {
   return text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
@@ -165,11 +167,10 @@ export function applyCleanupRules(
       onRuleSkipped?.(index + 1);
     }
   }
-  // "Er kommt um acht", "um livro": elsewhere these are words, and parts of them.
-  const fillers =
-    language === "en"
-      ? [...(applyFillerWords ? FILLER_WORDS : []), ...(applyFillerSounds ? FILLER_SOUNDS : [])]
-      : [];
+  const isEnglish = language === "en" || language === "hinglish";
+  const words = isEnglish ? FILLER_WORDS : [];
+  const sounds = isEnglish ? FILLER_SOUNDS : language === "auto" ? SOUNDS_OF_ANY_LANGUAGE : [];
+  const fillers = [...(applyFillerWords ? words : []), ...(applyFillerSounds ? sounds : [])];
   if (fillers.length === 0) return repairSpacing(cleaned);
   return repairSpacing(repairPunctuation(removeFillers(cleaned, fillers)));
 }
