@@ -27,6 +27,8 @@ export function limitFeed(reader: { doApiRequest: Ask; handleResponse: HandleRes
       length += piece.length;
       if (length > LONGEST_ANSWER_BYTES) response.destroy(new Error("The feed is too long."));
     });
+    // Of a 404 or a redirect the client reads no more, and takes no word that the rest didn't come.
+    response.on("error", () => {});
     handleResponse(response, ...context);
   };
 }
