@@ -52,7 +52,7 @@ it.each([
     "[1:1:FATAL:setuid_sandbox_host.cc] The SUID sandbox helper binary was found, but is not configured correctly.",
     "sudo chmod 4755",
   ],
-  ["[1:1:ERROR:ozone_platform_x11.cc] Missing X server or $DISPLAY", "GNOME on Xorg"],
+  ["[1:1:ERROR:ozone_platform_x11.cc] Missing X server or $DISPLAY", "such as Xfce"],
 ])("says what helps after %s", async (line, advice) => {
   const { printed } = startOnDesktop(`echo '${line}' >&2; exit 1`);
   expect((await printed)[1]).toContain(advice);
@@ -60,5 +60,5 @@ it.each([
 
 it("says before a Wayland session what it lacks", async () => {
   const { printed } = startOnDesktop("exit 0", { XDG_SESSION_TYPE: "wayland" });
-  expect((await printed)[0]).toContain("GNOME on Xorg");
+  expect((await printed)[0]).toContain("such as Xfce");
 });

@@ -25,13 +25,13 @@ const OBSTACLES: readonly [RegExp, string][] = [
   ],
   [
     /Missing X server|cannot open display/i,
-    'Tovrin needs an X11 display. At the log-in, choose a session such as "GNOME on Xorg".',
+    "Tovrin needs an X11 display. Log in to a desktop that has one, such as Xfce.",
   ],
 ];
 
 if (process.env.XDG_SESSION_TYPE === "wayland") {
   console.log(
-    'This is a Wayland session, which hides your key presses from Tovrin: choose "GNOME on Xorg" at the log-in.',
+    "This is a Wayland session, which hides your key presses from Tovrin: log in to a desktop with X11, such as Xfce.",
   );
 }
 const appFolder = buildApp();
