@@ -9,6 +9,8 @@ import { RENDERER_SURFACES, SURFACE_PAGES } from "./src/shared/ipc/surface-pages
 
 const ROOT = import.meta.dirname;
 const APP_FOLDER = join(ROOT, "out/app");
+/** Only a build that has an analytics project has this file. */
+const ANALYTICS_CONFIG = "analytics-build-config.generated.json";
 
 /** The application's root folder holds its manifest and assets beside the code. */
 function applicationFolder(): Plugin {
@@ -24,6 +26,10 @@ function applicationFolder(): Plugin {
       const manifest = { name, productName, version, type, main, dependencies };
       mkdirSync(APP_FOLDER, { recursive: true });
       writeFileSync(join(APP_FOLDER, "package.json"), `${JSON.stringify(manifest, null, 2)}\n`);
+      const analyticsConfig = join(ROOT, "src/main/telemetry", ANALYTICS_CONFIG);
+      if (existsSync(analyticsConfig)) {
+        cpSync(analyticsConfig, join(APP_FOLDER, "src/main", ANALYTICS_CONFIG));
+      }
       if (existsSync(join(ROOT, "assets"))) {
         cpSync(join(ROOT, "assets"), join(APP_FOLDER, "assets"), { recursive: true });
       }

@@ -14,8 +14,8 @@ export interface TovrinRun extends ShellRun {
 }
 
 /** The built application as it is shipped, under the development shell, with a home of its own. */
-export function startTovrin(options: ShellOptions = {}): TovrinRun {
-  const run = startShell(buildApp(), options);
+export function startTovrin(options: ShellOptions = {}, appFolder = buildApp()): TovrinRun {
+  const run = startShell(appFolder, options);
   const window = (surface: RendererSurface) =>
     waitFor(`the ${surface} window`, async () =>
       (await run.shell.windows()).find(({ url }) => url.endsWith(`/${SURFACE_PAGES[surface]}`)),

@@ -1,9 +1,8 @@
 import { createRequire } from "node:module";
 import { trimmed } from "../../shared/trimmed.ts";
 
-/** Written beside this module by a build that has an analytics project. */
+/** Lies beside this module, and beside the built controller, when there is an analytics project. */
 const BUILD_CONFIG = "./analytics-build-config.generated.json";
-const DEFAULT_HOST = "https://analytics.tovrin.com";
 
 interface BuildConfig {
   apiKey?: string;
@@ -12,7 +11,7 @@ interface BuildConfig {
 
 const loadBuildConfig = (): BuildConfig => createRequire(import.meta.url)(BUILD_CONFIG);
 
-/** Without a key nothing is ever recorded or sent. */
+/** Without a key and a host nothing is ever recorded or sent. */
 export function resolveAnalyticsConfig({ isPackaged }: { isPackaged: boolean }): {
   apiKey: string;
   host: string;
@@ -26,6 +25,6 @@ export function resolveAnalyticsConfig({ isPackaged }: { isPackaged: boolean }):
   const override = (name: string) => (isPackaged ? "" : trimmed(process.env[name]));
   return {
     apiKey: override("TOVRIN_POSTHOG_API_KEY") || trimmed(build.apiKey),
-    host: override("TOVRIN_POSTHOG_HOST") || trimmed(build.host) || DEFAULT_HOST,
+    host: override("TOVRIN_POSTHOG_HOST") || trimmed(build.host),
   };
 }

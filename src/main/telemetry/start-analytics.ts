@@ -28,7 +28,7 @@ export function getAnalyticsPersonProperties(
 export function startAnalytics(config: AppConfig): AnalyticsClient | null {
   try {
     const { apiKey, host } = resolveAnalyticsConfig({ isPackaged: app.isPackaged });
-    if (!apiKey) return null;
+    if (!apiKey || !host) return null;
     const userDataPath = app.getPath("userData");
     const installationId = createInstallationIdStore(userDataPath);
     const isOptedOut = fs.existsSync(path.join(userDataPath, "analytics-opt-out"));
