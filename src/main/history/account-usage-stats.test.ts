@@ -31,3 +31,19 @@ it("counts days where the user is, and speed by what was spoken, over all pages"
   });
   expect(await count("Europe/London")).toMatchObject({ currentStreakDays: 2, activeDays: 3 });
 });
+
+it("counts of a meeting what was said in it", async () => {
+  const meeting = (day: string, finalText: string): Activity => ({
+    ...spoken(1, `2026-01-${day}T12:00:00Z`, "meeting"),
+    finalText,
+    speakerNamesJson: '{"Speaker A":"Ana Lu"}',
+  });
+  const heard =
+    "[00:03] Ana Lu: Good morning.\n[00:05] Not heard for 0:42\n[00:47] You: Note this: hi";
+  const activity = [[meeting("06", heard), meeting("07", "[00:00] Not heard for 12:30")]];
+  const now = Date.parse("2026-01-07T12:00:00Z");
+  expect(await countAccountUsage({ activity, timeZone: "UTC", now })).toMatchObject({
+    wordsProduced: 5,
+    activeDays: 1,
+  });
+});

@@ -1,5 +1,7 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { AccountUsageStats } from "../../shared/cloud/account.ts";
+import { readTranscriptText } from "../../shared/meetings/transcript-text.ts";
+import { fieldsOf } from "../../shared/value-kinds.ts";
 import type { Activity } from "./history-store.ts";
 
 const TYPING_WORDS_PER_MINUTE = 40;
@@ -23,8 +25,10 @@ export async function countAccountUsage({
   let spokenMinutes = 0;
   let savedMinutes = 0;
   for (const page of activity) {
-    for (const { mode, startedAt, audioDurationMs, finalText } of page) {
-      const words = countWords(finalText);
+    for (const item of page) {
+      const { mode, startedAt, audioDurationMs } = item;
+      const words = countWords(mode === "meeting" ? readSpokenText(item) : item.finalText);
+      if (words === 0) continue;
       wordsProduced += words;
       days.add(dayOf(new Date(startedAt)));
       if (mode === "meeting" || !audioDurationMs) continue;
@@ -73,6 +77,15 @@ function findStreaks(days: number[]): { lastDay: number; length: number }[] {
     }
   }
   return streaks;
+}
+
+/** Without times, names, and where nobody was heard. */
+function readSpokenText({ finalText, speakerNamesJson }: Activity): string {
+  const names = Object.values(fieldsOf(JSON.parse(speakerNamesJson || "{}"))).map(String);
+  return readTranscriptText(finalText, names)
+    .filter(({ isGap }) => !isGap)
+    .map(({ text }) => text)
+    .join(" ");
 }
 
 function countWords(text: string): number {

@@ -141,6 +141,8 @@ export interface Activity {
   startedAt: string;
   audioDurationMs: number | null;
   finalText: string;
+  /** Of a meeting, in whose text they stand. */
+  speakerNamesJson?: string | null;
 }
 
 const ACTIVITY_PAGE_SIZE = 200;
@@ -278,7 +280,8 @@ export class HistoryStore {
       audio_duration_ms AS audioDurationMs, final_text AS finalText FROM request_runs NOT INDEXED
       WHERE id > ? AND status IN ('success', 'warning') AND ${HAS_OUTPUT}`);
     yield* this.#readActivityPages(`SELECT id, 'meeting' AS mode, started_at AS startedAt,
-      duration_ms AS audioDurationMs, final_text AS finalText FROM meeting_runs
+      duration_ms AS audioDurationMs, final_text AS finalText,
+      speaker_names_json AS speakerNamesJson FROM meeting_runs
       WHERE id > ? AND execution_mode = 'local' AND ${HAS_OUTPUT}`);
   }
 
