@@ -15,5 +15,5 @@ export function tellOfDeadHotkeys(): void {
 /** Such a session shows no program the keys of another, and passes none on. */
 export function tellOfWaylandSession(): void {
   if (process.env.XDG_SESSION_TYPE !== "wayland") return;
-  tell("This is a Wayland session. Log in to a desktop with X11, such as Xfce.");
+  tell("They need X11, not Wayland. Log in to Xfce, for example.");
 }
