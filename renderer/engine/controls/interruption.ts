@@ -73,8 +73,10 @@ export async function keepRecordings(): Promise<void> {
     if (isListening()) await toggleRecording();
     await awaitWithTimeout(untilAllIsWritten(), TEXT_WAIT_MS, undefined);
   }
+  state.isClosing = true;
   interruptRecordings(CLOSED_MESSAGE);
   await untilAllIsWritten();
+  state.isClosing = false;
   await untilRequestsAreSaved();
   await meetingEnded;
 }

@@ -159,6 +159,8 @@ export const state = {
   activeVoiceRequestId: "",
   liveTraceRun: null as LiveTraceRun | null,
   overlayWaveformLevel: 0,
+  /** Tovrin is being closed, and nobody waits for long. */
+  isClosing: false,
   get recording() {
     return current;
   },
