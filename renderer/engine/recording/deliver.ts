@@ -114,6 +114,7 @@ async function deliverText(stopped: StoppedRecording): Promise<void> {
       mode,
       text: result.finalText,
       target: recording.target,
+      requestId: stopped.traceId,
       config: state.config,
       stageTimings: recording.stageTimings,
     });

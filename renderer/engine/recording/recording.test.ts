@@ -795,7 +795,7 @@ test("a live rewrite knows which application it writes for, and so does the hist
   expect(saved).toMatchObject([{ finalText: "Dear Ann", windowInfo: window }]);
   expect(getMissingTimes()).toEqual([]);
   // Only its target is where the user was in the end.
-  const target = { targetHwnd: "2" };
+  const target = { targetHwnd: "2", requestId: saved[0]?.requestId };
   expect(api.pasteText).toHaveBeenCalledWith("Dear Ann", expect.objectContaining(target));
 });
 

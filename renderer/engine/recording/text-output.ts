@@ -30,6 +30,8 @@ interface TextOutput {
   text: unknown;
   /** The window that was in front when it was spoken. */
   target?: Partial<ActiveWindowInfo> | null;
+  /** Its entry in the history. */
+  requestId?: string;
   stageTimings?: TraceDetail[] | null;
   api?: DeliveryApi;
 }
@@ -38,9 +40,12 @@ const asText = (value: unknown): string => String(value ?? "");
 
 type Insertion = () => Promise<PasteTextResult | TypeTextResult>;
 
-function chooseInsertion({ api = bridge(), mode, target }: TextOutput, text: string): Insertion {
+function chooseInsertion(
+  { api = bridge(), mode, requestId = "", target }: TextOutput,
+  text: string,
+): Insertion {
   const { pasteText, typeText } = api;
-  const options = { targetHwnd: target?.hwnd ?? null };
+  const options = { targetHwnd: target?.hwnd ?? null, requestId };
   if (mode === "copilot" && typeText) return () => typeText(text, options);
   if (!pasteText) throw new Error("Paste output API is not available.");
   const polish = mode === "transcription" || mode === "dictation";

@@ -132,7 +132,8 @@ export async function deliverHistoryRetryOutput({
     throw new Error("Retry output is missing a valid Copilot delivery type.");
   }
   if (item.mode !== "copilot" || copilotOutputType === "paste") {
-    return deliverConfiguredTextOutput({ mode: item.mode, text, config });
+    const requestId = historyPayload.requestId ?? "";
+    return deliverConfiguredTextOutput({ mode: item.mode, text, requestId, config });
   }
   await openCopilotResultPanel({
     ...copilotPanelSeed,

@@ -8,6 +8,9 @@ export const historyChanged = createNotice<ActivityKind>("History");
 /** A request was deleted, or all of them were, and with them whatever was to become one. */
 export const requestErased = createNotice<string | null>("Request erased");
 
+/** It isn't written, and Tovrin is closed before its user could read of that. */
+export const requestClosedOver = createNotice<string>("Request closed over");
+
 /** No sound is to be saved any more, nor any of what is being said. */
 export const soundRefused = createNotice("Sound refused");
 

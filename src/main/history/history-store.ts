@@ -221,6 +221,15 @@ export class HistoryStore {
     return row && { ...row, hasAudio: row.hasAudio === 1 };
   }
 
+  /** For an entry that counted as written. Answers whether there is one. */
+  noteFailure(requestId: string, errorMessage: string): boolean {
+    const sql = `UPDATE request_runs SET status = 'error', error_message = :errorMessage
+      WHERE request_id = :requestId`;
+    const isSaved = this.#change(sql, { requestId, errorMessage }) > 0;
+    if (isSaved) historyChanged.emit("requests");
+    return isSaved;
+  }
+
   /** For an entry that was saved before its sound was ready. */
   addAudio(requestId: string, { mimeType, bytes }: BinaryAttachment): void {
     const sql = `UPDATE request_runs SET audio_mime_type = :mimeType, audio_blob = :bytes,

@@ -1,6 +1,7 @@
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import {
   buildHistoryEntryPayload,
+  CLOSED_MESSAGE,
   getHistoryMode,
   type HistoryEntryPayload,
 } from "../../shared/history/history-entry-payload.ts";
@@ -8,7 +9,7 @@ import type { RecordingSound } from "../../shared/history/recording-sound.ts";
 import type { OverlaySession } from "../../shared/overlay/overlay-session.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import { createDraftFiles } from "./draft-files.ts";
-import { requestErased, soundRefused } from "./history-changed.ts";
+import { requestClosedOver, requestErased, soundRefused } from "./history-changed.ts";
 import { UNFINISHED_MESSAGE } from "./history-store.ts";
 import { compressSound, getDurationMs, isShort, readAsWav } from "./kept-sound.ts";
 import { resolveHistoryStore } from "./resolve-history-store.ts";
@@ -166,6 +167,11 @@ export function createRequestDrafts(
   requestErased.subscribe((requestId) => {
     const erased = requestId ? [requestId] : [...drafts.keys(), ...files.findRequests()];
     for (const id of erased) discard(id);
+  });
+  requestClosedOver.subscribe((requestId) => {
+    const errorMessage = CLOSED_MESSAGE;
+    const isSaved = resolveHistoryStore(ctx).noteFailure(requestId, errorMessage);
+    if (isSaved) keepWords(requestId, buildHistoryEntryPayload({ requestId, errorMessage }));
   });
   soundRefused.subscribe(() => {
     for (const requestId of files.findRequests()) {

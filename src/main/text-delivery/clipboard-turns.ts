@@ -10,6 +10,8 @@ let fetchedAtMs = 0;
 /** The last text was just pasted: the next one has to wait. */
 export const isClipboardKept = (): boolean => performance.now() < fetchedAtMs;
 
+export const untilFetched = (): Promise<unknown> => lastFetch;
+
 export const untilClipboardIsFree = (): Promise<unknown> => lastTurn.then(() => lastFetch);
 
 /**

@@ -50,7 +50,7 @@ export function deliverInTurn<Result extends Delivered>(
     }
   });
   lastDelivery = delivery.catch(() => {});
-  return tellIfUnwritten(options.text, delivery);
+  return tellIfUnwritten(options, delivery);
 }
 
 function watchWay({ targetHwnd, traceDetails }: DeliveryOptions) {

@@ -29,7 +29,7 @@ const toldOf = () => overlayState.toasts.active?.message;
 /** As the deliveries do: each text goes onto the clipboard first. */
 async function deliver(insertedText: string, channel = "paste") {
   desktop.clipboard = insertedText;
-  await tellIfUnwritten(insertedText, Promise.resolve({ insertedText, channel }));
+  await tellIfUnwritten({ text: insertedText }, Promise.resolve({ insertedText, channel }));
 }
 const leave = (text: string) => deliver(text, "clipboard-fallback");
 
@@ -88,7 +88,9 @@ it("takes nothing for read that no page could show", async () => {
 it("leaves alone what the user has copied since, and names the history", async () => {
   program = "Gedit";
   speak();
-  await expect(tellIfUnwritten("One.", Promise.reject(new Error("no listener")))).rejects.toThrow();
+  await expect(
+    tellIfUnwritten({ text: "One." }, Promise.reject(new Error("no listener"))),
+  ).rejects.toThrow();
   desktop.clipboard = "copied";
   beQuiet();
   await vi.waitUntil(toldOf);

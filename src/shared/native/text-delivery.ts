@@ -6,6 +6,8 @@ export type DeliveryTarget = {
    * has to wait is then put into no other.
    */
   targetHwnd?: string | null;
+  /** Whose text it is. */
+  requestId?: string;
 };
 
 export type PasteTextOptions = DeliveryTarget & { polish?: boolean };
