@@ -15,6 +15,9 @@ const CONTINUES_SENTENCE = /[\p{L}\p{N}),;:\]}"'\u2013\u2014-]$/u;
 const BINDS_LEFT = /^[,.;:!?)}\]>]/;
 const WORD_PREFIX = /^\s*["'([{\u201c\u2018]*/;
 
+/** Its nouns have capitals wherever they stand. */
+const GERMAN = "de";
+
 const STRUCTURED_OR_CODE_LIKE = [
   /`/,
   /\b(?:https?:\/\/|www\.)/i,
@@ -34,6 +37,7 @@ const STRUCTURED_OR_CODE_LIKE = [
 export function applyCursorContextOutputPolish(
   text: unknown,
   context: CursorContext | null | undefined,
+  languages: readonly string[] = [],
 ): OutputPolishResult {
   let polished = String(text ?? "");
   const decisions: OutputPolishDecision[] = [];
@@ -51,7 +55,7 @@ export function applyCursorContextOutputPolish(
   };
   if (endsSentence(before)) apply("capitalize_first_word", capitalizeFirstWord(polished));
   // On a new line, "Dear Robin," may stand above it, or the item before it in a list.
-  else if (isMidSentence(before) && !/\n[^\S\n]*$/.test(before)) {
+  else if (isMidSentence(before) && !/\n[^\S\n]*$/.test(before) && !languages.includes(GERMAN)) {
     apply("lowercase_first_word", lowercaseFirstWord(polished));
   }
   if (shouldAppendPeriod(polished, before, after)) apply("append_period", `${polished}.`);

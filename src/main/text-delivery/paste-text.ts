@@ -21,13 +21,17 @@ const HANGS = "The program in front does not answer. Text is in the clipboard.";
  * Puts the text on the clipboard, where it stays, and has the application in front paste it. A
  * paste that can't be made safe or isn't confirmed is a success that leaves the text there.
  */
-export function pasteText(text: unknown, options: PasteTextOptions = {}): Promise<PasteTextResult> {
+export function pasteText(
+  text: unknown,
+  options: PasteTextOptions = {},
+  languages: readonly string[] = [],
+): Promise<PasteTextResult> {
   const traceDetails: TraceDetail[] = [];
   const input = withoutControlCharacters(String(text ?? ""));
   return deliverInTurn({ ...options, text: input, traceDetails }, async (obstacle) => {
     const polished =
       options.polish === true
-        ? await polishTextForDictationInsertion(input, traceDetails)
+        ? await polishTextForDictationInsertion(input, traceDetails, languages)
         : { text: input, decisions: [] };
     const writeStartedAtMs = Date.now();
     const reading = readFrontProgram();
@@ -67,24 +71,21 @@ async function paste(
   traceDetails: TraceDetail[],
 ): Promise<ClipboardFallback | null> {
   const startedAtMs = Date.now();
-  if (process.platform === "win32") {
-    const reply = await pasteAtCaret();
-    return reply && readWindowsReply(reply, startedAtMs, traceDetails);
+  const noteKeystroke = () =>
+    appendTraceDetailTiming(traceDetails, "output_paste_main_simulate_keystroke", startedAtMs);
+  if (process.platform === "linux") {
+    const isDone = await pressPaste(front);
+    noteKeystroke();
+    return isDone === false ? leftOnClipboard(HANGS) : isDone && {};
   }
-  const isDone = process.platform === "darwin" ? await pasteAtCaret() : await pressPaste(front);
-  appendTraceDetailTiming(traceDetails, "output_paste_main_simulate_keystroke", startedAtMs);
-  if (isDone === false) return leftOnClipboard(HANGS);
-  return isDone && {};
+  const reply = await pasteAtCaret();
+  if (!reply) return null;
+  if (process.platform === "darwin") noteKeystroke();
+  else recordPasteCall(reply, startedAtMs, Date.now(), traceDetails);
+  return reply.sent === true ? {} : explainUnsent(reply);
 }
 
-function readWindowsReply(
-  reply: TextWriterReply,
-  startedAtMs: number,
-  traceDetails: TraceDetail[],
-): ClipboardFallback {
-  recordPasteCall(reply, startedAtMs, Date.now(), traceDetails);
-  if (reply.sent === true) return {};
-
+function explainUnsent(reply: TextWriterReply): ClipboardFallback {
   console.warn("[paste] Native text-writer did not confirm Ctrl+V; keeping clipboard fallback.", {
     error: reply.error,
     errorCode: reply.errorCode,

@@ -3,8 +3,10 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { createPlainRegistry } from "../../../dev/cloud/plain-registry.ts";
 import { EMPTY_ACTIVE_WINDOW } from "../../shared/native/active-window-info.ts";
 import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
+import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { GestureReleaseResult } from "../hotkeys/gesture-release-waits.ts";
 import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import { keyListener } from "../hotkeys/scripted-key-listener.fixture.ts";
@@ -17,6 +19,7 @@ import { execNativeTextWriterJson, stopNativeTextWriter } from "../native/native
 import { applyIndicatorState } from "../overlay/overlay-indicator.ts";
 import { pasteText } from "./paste-text.ts";
 import { captureSelectedTextForCopilot } from "./selected-text-capture.ts";
+import { register } from "./text-delivery-handlers.ts";
 import { typeText } from "./type-text.ts";
 
 const desktop = vi.hoisted(() => ({
@@ -146,9 +149,34 @@ it("fits dictated text to the caret, and says so when the paste was not confirme
     success: true,
     channel: "clipboard-fallback",
     deliveryError: "Paste injection was not confirmed. Text is in the clipboard.",
-    polishDecisions: ["unavailable_cursor_context", "trailing_space"],
+    polishDecisions: ["unavailable_cursor_context", "capitalize_first_word", "trailing_space"],
   });
-  expect(desktop.clipboard).toBe("maybe later ");
+  expect(desktop.clipboard).toBe("Maybe later ");
+});
+
+it.each([
+  ["en", [], " haus am See "],
+  ["de", [], " Haus am See "],
+  ["auto", ["de", "en"], " Haus am See "],
+] as const)("begins %s %j in mid-sentence as %j", async (language, hints, inserted) => {
+  const cursor_context = { status: "ok", beforeTextBase64: base64("Ich kaufe ein") };
+  script({ cursor_context, paste: { sent: true } });
+  const config = structuredClone(DEFAULT_CONFIG);
+  config.modes.transcription.transcription = { language, languageHints: [...hints] };
+  const { registry, invoke } = createPlainRegistry();
+  const ctx = { getConfig: () => config, onTextDelivered: () => {} };
+  register(ctx as unknown as IpcHandlerContext, registry);
+  const { insertedText } = await invoke("paste-text", "Haus am See", { polish: true });
+  expect(insertedText).toBe(inserted);
+});
+
+it("tells on a Mac, too, when the paste was not confirmed", async () => {
+  setPlatform("darwin");
+  script({ paste: { sent: false, error: "Accessibility is off." } });
+  expect(await pasteText("text")).toMatchObject({
+    channel: "clipboard-fallback",
+    deliveryError: "Accessibility is off.",
+  });
 });
 
 it.each([
