@@ -10,6 +10,7 @@ import { connectEnginePage } from "../hotkeys/engine-page.fixture.ts";
 import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import { applyIndicatorState } from "../overlay/overlay-indicator.ts";
 import { pasteText } from "./paste-text.ts";
+import { typeText } from "./type-text.ts";
 
 /** What blocks the thread keeps the test's own time-out from coming. */
 const LIMITED = { timeout: 10_000 };
@@ -172,6 +173,15 @@ describe.skipIf(missing.length > 0)("on an X11 desktop", () => {
     focus("st");
     expect((await pasteText("in its place")).deliveryError).toBeUndefined();
     expect(await clipboard.selection.readText()).toBe("selected");
+  });
+
+  it("keeps what is dictated after an answer apart from it", async () => {
+    focus("st");
+    writeFileSync(received, "");
+    await typeText("Here is your mail.");
+    await pasteText("See you on Monday.", { polish: true });
+    const written = "Here is your mail. See you on Monday. ";
+    await vi.waitFor(() => expect(readFileSync(received, "utf8")).toBe(written));
   });
 
   it("hears the copilot's chord, but not the program in front, which Ctrl+C would end", async () => {
