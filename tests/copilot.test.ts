@@ -150,6 +150,25 @@ describe.each(["realtime", "batch"] as const)("a spoken question, %s", (transpor
     expect((await run.desktop.readText()).text).toBe("");
   });
 
+  it("leaves the keyboard to whoever speaks on, and holds up none of their texts", async () => {
+    await run.desktop.clearText();
+    const inactive = () =>
+      run.tovrin.lines.filter((line) => line.includes("session-applied showInactive")).length;
+    const before = inactive();
+    const deltas = Array.from({ length: 400 }, (_, index) => `word${index} `);
+    const content = deltas.join("").trim();
+    run.cloud.script.answerNext({ content, deltas, delivery: "display", delayMs: 1500 });
+    await ask(QUESTION);
+    await waitFor("the question to be on its way", () => pillShows("processing"));
+    run.cloud.script.answerNext({ content: "Bring the boots.", transcript: "bring the boots" });
+    await run.hold(3000);
+    expect((await run.waitForText()).text).toContain("Bring the boots.");
+    expect(await conversation()).toContain("word0 ");
+    expect(await conversation()).not.toContain("word399");
+    expect(inactive()).toBe(before + 1);
+    await waitFor("the end of the answer", async () => (await conversation()).includes("word399"));
+  });
+
   it("says when the month's questions are used up", async () => {
     await run.desktop.clearText();
     const { script } = run.cloud;

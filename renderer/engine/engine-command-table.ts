@@ -21,6 +21,7 @@ import {
   setLastTranscriptionText,
   setStatus,
 } from "./state/dictation-panel.ts";
+import { getWrittenRecordings, passToPanel } from "./state/runtime-state.ts";
 import { normalizeTriggerContext } from "./state/trigger.ts";
 
 /** A command that answers null may return anything that says nothing. */
@@ -54,6 +55,8 @@ function buildEngineCommandTable({ setOnboardingPractice }: EngineHotkeyHandler)
       setLastTranscriptionRequestId(requestId);
     },
     copyLastTranscription,
+    openCopilotAnswer: (requestId) =>
+      passToPanel(getWrittenRecordings().find((recording) => recording.requestId === requestId)),
     keepRecordings,
     toggleMeeting,
     setMeetingCaptureMode,

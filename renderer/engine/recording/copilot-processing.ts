@@ -9,7 +9,7 @@ import { buildPanelInitialScreenshots } from "../copilot/panel-screenshots.ts";
 import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
 import { appendTraceDetails } from "../session/diagnostics.ts";
 import { setError } from "../state/dictation-panel.ts";
-import { hasAttention } from "../state/runtime-state.ts";
+import { hasAttention, passToPanel } from "../state/runtime-state.ts";
 import {
   getDeliveryTriggerContext,
   type StoppedRecording,
@@ -110,6 +110,7 @@ export async function handOverToChat(
     selectedText: selectedTextCapture,
     contextSelection: { includeScreenshot: stopped.includeScreenshot },
     audioDurationMs: stopped.audioDurationMs,
+    deferPanelFocus: !passToPanel(stopped.recording),
   };
   if (mode === "copilotChat" && isAskedForByPanel(stopped)) {
     notifyCopilotPanelRecordingDone(record);

@@ -17,7 +17,13 @@ import {
 import { setLiveTrace } from "../session/live-trace.ts";
 import { completeVoiceSession } from "../session/session-store.ts";
 import { setError, setLastTranscriptionText } from "../state/dictation-panel.ts";
-import { END_SOUND_SRC, hasAttention, releaseRecording, state } from "../state/runtime-state.ts";
+import {
+  END_SOUND_SRC,
+  hasAttention,
+  passToPanel,
+  releaseRecording,
+  state,
+} from "../state/runtime-state.ts";
 import { isCopilotTask } from "../state/task.ts";
 import type { VoiceRecording } from "../state/voice-recording.ts";
 import { getPanelTransport, goesToChat, isAnsweredHere } from "./copilot-processing.ts";
@@ -159,6 +165,7 @@ async function showAnswerInPanel(stopped: StoppedRecording): Promise<void> {
     selectedTextCapture: stopped.selectedTextCapture,
     contextSelection: { includeScreenshot: stopped.includeScreenshot },
     audio,
+    deferPanelFocus: !passToPanel(stopped.recording),
   }).catch((failure: Error) => console.warn("Copilot panel did not open:", failure.message));
 }
 

@@ -2,6 +2,7 @@ import type { CopilotAnswer } from "../../../src/shared/copilot/panel-messages.t
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { resolveCopilotContext } from "../copilot/context-snapshot.ts";
 import { buildPanelInitialScreenshots } from "../copilot/panel-screenshots.ts";
+import { passToPanel } from "../state/runtime-state.ts";
 import type { PanelAnswer, VoiceRecording } from "../state/voice-recording.ts";
 
 async function openSession(recording: VoiceRecording, transcript: string): Promise<number> {
@@ -21,6 +22,7 @@ async function openSession(recording: VoiceRecording, transcript: string): Promi
     initialScreenshots: buildPanelInitialScreenshots(context),
     contextSelection: { includeScreenshot },
     initialAssistantTurn: { outputType: "display", content: "" },
+    deferPanelFocus: !passToPanel(recording),
   });
   return sessionId ?? 0;
 }

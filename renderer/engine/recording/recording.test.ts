@@ -725,7 +725,11 @@ const PIECE_MS = 2000;
 /** The service listens live, and answers each stop. */
 function answerLive(
   text: string,
-  { pieces = 0, delivery = "insert" }: { pieces?: number; delivery?: "insert" | "display" } = {},
+  {
+    delivery = "insert",
+    pieces = 0,
+    thinksMs = 0,
+  }: { delivery?: "insert" | "display"; pieces?: number; thinksMs?: number } = {},
 ) {
   const frames: RealtimeClientFrame[] = [];
   let receivedSamples = 0;
@@ -758,15 +762,16 @@ function answerLive(
       if (frame.type !== "session.stop") return;
       const head = { schemaVersion: 2, requestId: "request" };
       const output = { kind: "text", delivery, content: text };
-      answer(socketId, { type: "delivery.selected", ...head, delivery });
+      const answerAt = (ms: number, message: object) => {
+        if (ms === 0) answer(socketId, message);
+        else setTimeout(() => answer(socketId, message), ms);
+      };
+      answerAt(thinksMs, { type: "delivery.selected", ...head, delivery });
       for (let piece = 0; piece < pieces; piece += 1) {
-        const delta = { type: "output.delta", ...head, text: "word " };
-        setTimeout(() => answer(socketId, delta), piece * PIECE_MS);
+        answerAt(thinksMs + piece * PIECE_MS, { type: "output.delta", ...head, text: "word " });
       }
-      const end = () =>
-        answer(socketId, { type: "result", ...head, workflow: "dictation", output });
-      if (pieces === 0) end();
-      else setTimeout(end, pieces * PIECE_MS);
+      const result = { type: "result", ...head, workflow: "dictation", output };
+      answerAt(thinksMs + pieces * PIECE_MS, result);
     },
   });
   return frames;
@@ -930,6 +935,40 @@ test("whoever is signed out while the service writes keeps the sound of their wo
   await until(() => saved.length > 0);
   expect(saved).toMatchObject([{ finalText: "", audio: { mimeType: "audio/wav" } }]);
   expect([api.pasteText.mock.calls.length, toasts().length]).toEqual([0, 1]);
+});
+
+test.each([
+  ["alone", false],
+  ["and spoken on after", true],
+])("a question asked %s is read in the panel, and holds up nobody", async (_how, speaksOn) => {
+  const copilotChatOpenPanel = vi.fn(async (_: unknown) => 1);
+  const copilotChatPanelResult = vi.fn();
+  Object.assign(api, {
+    captureSelectedText: async () => ({}),
+    copilotChatOpenPanel,
+    copilotChatPanelStream: () => {},
+    copilotChatPanelResult,
+  });
+  sendToCloud();
+  answerLive("Because.", { delivery: "display", thinksMs: 1000, pieces: 20 });
+  await toggleRecording("copilot");
+  sendChunk(new Uint8Array(4));
+  await hold(2000);
+  await toggleRecording("copilot");
+  if (speaksOn) {
+    const routing = { ...DEFAULT_CONFIG.routing, transcription: { mode: "local" as const } };
+    state.config = { ...DEFAULT_CONFIG, routing };
+    await dictate("into the letter");
+    await toggleRecording();
+  }
+  await hold(2000);
+  expect(copilotChatOpenPanel.mock.calls).toMatchObject([[{ deferPanelFocus: speaksOn }]]);
+  expect(api.pasteText.mock.calls.map(([text]) => text)).toEqual(
+    speaksOn ? ["into the letter"] : [],
+  );
+  expect(copilotChatPanelResult).not.toHaveBeenCalled();
+  await hold(40_000);
+  await until(() => copilotChatPanelResult.mock.calls.length > 0);
 });
 
 test.each([

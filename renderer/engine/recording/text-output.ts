@@ -171,6 +171,7 @@ interface CopilotResultPanel {
   selectedTextCapture?: SelectedTextCapture | null;
   contextSelection?: { includeScreenshot: boolean } | null;
   audio?: BinaryAttachment | null;
+  deferPanelFocus?: boolean;
   api?: Pick<PageBridge, "copilotChatOpenPanel">;
 }
 
@@ -190,6 +191,7 @@ export function openCopilotResultPanel({
   selectedTextCapture = null,
   contextSelection = null,
   audio = null,
+  deferPanelFocus = false,
   api = bridge(),
 }: CopilotResultPanel): ReturnType<PageBridge["copilotChatOpenPanel"]> {
   const transcript = llmInputText || cleanedText || rawText;
@@ -213,5 +215,6 @@ export function openCopilotResultPanel({
     contextSelection,
     initialAssistantTurn: { outputType, content: finalText },
     audio,
+    deferPanelFocus,
   });
 }

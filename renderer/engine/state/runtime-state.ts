@@ -72,28 +72,29 @@ recordingLifecycle.subscribe(({ phase, isRecording, isProcessing }) => {
   recordingEnd.emit(ended);
 });
 
-const untilEnded = ({ signal }: VoiceRecording) =>
+const untilNothingIsToCome = ({ atCursor, signal }: VoiceRecording) =>
   new Promise<unknown>((resolve) => {
     if (signal.aborted) resolve(null);
     signal.addEventListener("abort", resolve, { once: true });
+    atCursor.signal.addEventListener("abort", resolve, { once: true });
   });
 
-/** What is spoken from now on is written once `ended` has settled. */
-function takeTurn(recording: VoiceRecording, ended: Promise<unknown>): void {
+/** What is spoken from now on is written once `over` has settled. */
+function takeTurn(recording: VoiceRecording, over: Promise<unknown>): void {
   recording.turn = everythingSpoken;
-  everythingSpoken = Promise.all([everythingSpoken, ended]).then(() => {});
+  everythingSpoken = Promise.all([everythingSpoken, over]).then(() => {});
 }
 
 /** From here on the engine works for this recording. Only possible while it is idle. */
 export function beginRecording(recording: VoiceRecording): void {
   recordingLifecycle.begin(recording);
-  takeTurn(recording, untilEnded(recording));
+  takeTurn(recording, untilNothingIsToCome(recording));
   current = recording;
 }
 
 /** For what was spoken long ago, and is tried again. What is said now isn't held up by it for long. */
 export function beginRetry(recording: VoiceRecording): void {
-  takeTurn(recording, awaitWithTimeout(untilEnded(recording), LONGEST_HOLD_UP_MS, null));
+  takeTurn(recording, awaitWithTimeout(untilNothingIsToCome(recording), LONGEST_HOLD_UP_MS, null));
   unfinished.add(recording);
 }
 
@@ -126,6 +127,16 @@ export function releaseRecording(recording: VoiceRecording): void {
     recording.controller.abort();
     recordingEnd.emit(recording);
   }
+}
+
+/**
+ * Its answer opens in the panel: what was said since needn't wait for its end. Answers whether the panel
+ * may take the keyboard: not from somebody who speaks on, or awaits a text where they are.
+ */
+export function passToPanel(recording: VoiceRecording | undefined): boolean {
+  recording?.atCursor.abort();
+  const underWay = recordingLifecycle.isBusy ? [...unfinished, current] : [...unfinished];
+  return underWay.every(({ atCursor }) => atCursor.signal.aborted);
 }
 
 /** Whether its end is still to come. */

@@ -86,6 +86,8 @@ export interface VoiceRecording {
   stopIntent: StopIntent;
   /** Settles once everything that was spoken before it is written, or will never be. */
   turn: Promise<void>;
+  /** Aborted once nothing of it will be written at the cursor, though it may go on in the panel. */
+  readonly atCursor: AbortController;
   /** Only its turn is still to come. */
   isReady: boolean;
   readonly trigger: TriggerContext | null;
@@ -175,6 +177,7 @@ export function createVoiceRecording({
     signal: controller.signal,
     stopIntent: "process",
     turn: Promise.resolve(),
+    atCursor: new AbortController(),
     isReady: false,
     trigger,
     modeAtStart: task,

@@ -10,6 +10,7 @@ import type { AppConfig } from "../../shared/settings/app-config.ts";
 import type { RuntimePolicy } from "../../shared/settings/runtime-policy.ts";
 import type { AppUpdater } from "../cloud/app-updater.ts";
 import type { HistoryStore } from "../history/history-store.ts";
+import type { EngineHost } from "../surfaces/engine-host.ts";
 
 /**
  * What a change of the settings redoes although they may not differ: a reset, or a save of the
@@ -57,6 +58,7 @@ export type IpcHandlerContext = {
   syncAccountProfile: () => Promise<PublicAuthState>;
   getAccountStats: () => Promise<AccountUsageStats>;
   signOut: () => Promise<PublicAuthState>;
+  askEngine: EngineHost["invoke"];
   trackRendererEvent: (name: string, properties: Record<string, unknown>) => void;
   onTextDelivered: (outcome: TextDeliveryOutcome) => void;
   /** Without a trigger when it was the mini bar that was clicked. */

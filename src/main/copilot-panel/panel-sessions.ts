@@ -222,7 +222,7 @@ export function sendRecordingDoneToActivePanel(recording: PanelTranscriptionDone
   });
   const message = { ...recording, source: "copilot-panel", sessionId };
   sendToPanelSession("panel-transcription-done", message);
-  focusPanelWindow();
+  if (!recording.deferPanelFocus) focusPanelWindow();
   return sessionId;
 }
 

@@ -68,7 +68,8 @@ export function registerBatchPanelStreams(ctx: IpcHandlerContext, registry: IpcR
       try {
         const signal = AbortSignal.any([cancel.signal, silence.signal]);
         const upload = () => buildUpload(ctx, request, audio, sessionToken);
-        return await streamAnswer(request, upload, signal, silence.hearPiece);
+        const openPanel = (question: string) => openPanelForAnswer(ctx, request, question);
+        return await streamAnswer(openPanel, upload, signal, silence.hearPiece);
       } finally {
         silence.end();
         stopWatching();
@@ -129,14 +130,15 @@ async function runCopilotBatchAudioRequest(
 }
 
 async function streamAnswer(
-  request: CopilotBatchPanelStreamRequest,
+  openPanel: (question: string) => Promise<number>,
   buildUploadNow: () => Upload,
   signal: AbortSignal,
   hearPiece: () => void,
 ): Promise<CopilotBatchPanelStreamResult> {
-  let sessionId = 0;
+  let session: Promise<number> | null = null;
   let question = "";
-  const endAnswer = (end: ReturnType<typeof failAnswer>) => {
+  const endAnswer = async (end: ReturnType<typeof failAnswer>) => {
+    const sessionId = await session;
     if (sessionId)
       sendToPanelSession("panel-llm-result", { sessionId, transport: "batch", ...end });
   };
@@ -147,10 +149,11 @@ async function streamAnswer(
         question = text;
       },
       onOutputType: ({ delivery }) => {
-        if (delivery !== "display" || sessionId || signal.aborted) return;
-        sessionId = openPanelForAnswer(request, question);
+        if (delivery !== "display" || session || signal.aborted) return;
+        session = openPanel(question);
       },
-      onToken: ({ text }) => {
+      async onToken({ text }) {
+        const sessionId = await session;
         hearPiece();
         if (!sessionId || !text || signal.aborted) return;
         const streaming = { transport: "batch", streamState: "streaming" } as const;
@@ -162,7 +165,7 @@ async function streamAnswer(
     const outputType = output.delivery === "display" ? "display" : "paste";
     const content = output.content ?? output.displayText ?? "";
     const answer = { outputType, content, llmOutput: content } as const;
-    endAnswer(completeAnswer(answer));
+    await endAnswer(completeAnswer(answer));
     return {
       success: true,
       dispatchedAtMs,
@@ -173,7 +176,7 @@ async function streamAnswer(
       model: trimmed(fieldsOf(model).llm),
     };
   } catch (error) {
-    endAnswer(failAnswer(explainToReader(error, signal)));
+    await endAnswer(failAnswer(explainToReader(error, signal)));
     // Whoever keeps no sound has only these words left of the question.
     const heard = question ? { transcript: question } : {};
     const message = signal.aborted ? CANCELED_MESSAGE : errorMessage(error);
@@ -186,14 +189,23 @@ function explainToReader(error: unknown, { aborted, reason }: AbortSignal): stri
   return isCanceled ? "Canceled." : explainMissingAnswer(error);
 }
 
-function openPanelForAnswer(request: CopilotBatchPanelStreamRequest, question: string): number {
+async function openPanelForAnswer(
+  ctx: IpcHandlerContext,
+  request: CopilotBatchPanelStreamRequest,
+  question: string,
+): Promise<number> {
+  // Only the engine knows whether its user speaks on, or awaits a text where they are.
+  const isFree = await ctx.askEngine("openCopilotAnswer", [request.requestId]);
+  const deferPanelFocus = isFree.ok && isFree.value === false;
   const { requestId, startedAt, windowInfo, initialScreenshots, selectedText } = request;
   const { contextSelection } = request;
   const context = { windowInfo, initialScreenshots, selectedText, contextSelection };
   const heard = { transcript: question, transcriptRaw: question, transcriptCleaned: question };
   const initialAssistantTurn = { outputType: "display", content: "" } as const;
   const session = { requestId, startedAt, ...heard, ...context, initialAssistantTurn };
-  return showPanelWithData(buildPanelInitPayload({ ...session, transport: "batch" }, "hotkey"));
+  return showPanelWithData(
+    buildPanelInitPayload({ ...session, transport: "batch", deferPanelFocus }, "hotkey"),
+  );
 }
 
 type Reason = Omit<Extract<CopilotBatchPanelStreamResult, { success: false }>, "success" | "error">;

@@ -33,6 +33,7 @@ type SignedInCloud = Awaited<ReturnType<typeof startSignedInCloud>>;
 let cloud: SignedInCloud["cloud"];
 let shell: SignedInCloud["shell"];
 let ctx: SignedInCloud["ctx"];
+const askEngine = vi.fn(async () => ({ ok: true, value: true }));
 const history = new HistoryStore(":memory:");
 const lastEntry = () => history.listEntries().items.toSorted((one, other) => other.id - one.id)[0];
 const privacy = { persistAudio: true, persistScreenshots: false };
@@ -44,6 +45,7 @@ beforeAll(async () => {
   Object.assign(started.ctx, {
     getConfig: () => ({ app: { privacy } }),
     getHistoryStore: () => history,
+    askEngine,
   });
   registerTypedQuestions(started.ctx, shell.registry);
   registerBatchPanelStreams(started.ctx, shell.registry);
@@ -256,6 +258,15 @@ describe("a spoken question", () => {
         },
       },
     });
+  });
+
+  it.each([true, false])("takes the keyboard only if the engine lets it (%s)", async (isFree) => {
+    askEngine.mockResolvedValueOnce({ ok: true, value: isFree });
+    cloud.script.answerNext({ transcript: "what is it", content: "A plan." });
+    await ask();
+    const [, session] = panel.heard[0] ?? [];
+    expect(session).toMatchObject({ deferPanelFocus: !isFree });
+    expect(askEngine).toHaveBeenLastCalledWith("openCopilotAnswer", [session?.requestId]);
   });
 
   it("leaves the panel alone when its answer is to be inserted", async () => {

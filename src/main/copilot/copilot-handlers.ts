@@ -80,7 +80,7 @@ function registerSessions(ctx: IpcHandlerContext, registry: IpcRegistry): void {
     if (sendRecordingDoneToActivePanel(recording)) return;
     const isFromPanel = recording.source === "copilot-panel";
     if (isFromPanel && sendToPanelWindow("panel-transcription-done", recording)) {
-      focusPanelWindow();
+      if (!recording.deferPanelFocus) focusPanelWindow();
       return;
     }
     if (isFromPanel) {

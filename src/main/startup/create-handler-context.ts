@@ -14,6 +14,7 @@ import {
 } from "../overlay/toasts/startup-hotkey-toast.ts";
 import type { AccountPreferences } from "../settings/account-preferences.ts";
 import type { LiveSettings } from "../settings/live-settings.ts";
+import type { EngineHost } from "../surfaces/engine-host.ts";
 import type { AnalyticsClient } from "../telemetry/analytics-client.ts";
 import { trackSettingChanges } from "../telemetry/setting-changes.ts";
 import type { StartupBackgroundCoordinator } from "./background-coordinator.ts";
@@ -26,6 +27,7 @@ export interface ControllerServices {
   authManager: AuthManager;
   history: OpenedHistory;
   appUpdater: AppUpdater;
+  engineHost: EngineHost;
   startupTasks: StartupBackgroundCoordinator;
   /** Null when it is off or failed to start. */
   analytics: AnalyticsClient | null;
@@ -39,6 +41,7 @@ export function createHandlerContext({
   authManager,
   history,
   appUpdater,
+  engineHost,
   startupTasks,
   analytics,
 }: ControllerServices): IpcHandlerContext {
@@ -100,6 +103,7 @@ export function createHandlerContext({
     ensureSharedPreferencesPulled: accountPreferences.ensureSharedPreferencesPulled,
     scheduleLocalModelWarmup: ({ config, reason }) =>
       localRealtimeWarmupCoordinator.scheduleWarmup(config, reason),
+    askEngine: (name, args) => engineHost.invoke(name, args),
     trackRendererEvent(name, properties) {
       analytics?.capture(name, properties, { fromRenderer: true });
     },

@@ -38,6 +38,8 @@ export interface EngineCommands {
   setDictationError(message: string): null;
   setLastTranscription(text: string, requestId?: string | null): null;
   copyLastTranscription(): null;
+  /** The answer to this question opens in the panel. Answers whether that may take the keyboard. */
+  openCopilotAnswer(requestId: string): boolean;
   /** Ends whatever is being said or written, and answers when the history has it. */
   keepRecordings(): null;
   toggleMeeting(): null;
