@@ -263,8 +263,10 @@ export async function startDevCloud(options: { port?: number; webPort?: number }
       if (answered !== undefined) sendJson(response, 200, answered);
     } catch (error) {
       if (response.headersSent) return void response.destroy();
-      const refusal = error instanceof Refusal ? error : badRequest(errorMessage(error));
-      sendJson(response, refusal.status, refusal.body);
+      const { status, body } = error instanceof Refusal ? error : badRequest(errorMessage(error));
+      // Where words are answered, only one of the two texts is for people.
+      const isAboutWords = url.pathname === CLOUD_PATHS.audio || url.pathname === CLOUD_PATHS.text;
+      sendJson(response, status, isAboutWords ? { ...body, error: body.code } : body);
     }
   }
 

@@ -10,6 +10,7 @@ it.each([
   [500, '{"trace":"a1"}', OUTAGE],
   [401, "", "Sign in required. Sign in again, then retry this action."],
   [503, '{"error":{"message":"Back at ten."}}', "Back at ten."],
+  [429, '{"error":"quota_exhausted","message":"Ask again at ten."}', "Ask again at ten."],
 ])("explains the answer %i %s", (status, body, explained) => {
   const refusal = new CloudRefusal(status, body);
   expect(explainMissingAnswer(refusal)).toBe(explained);

@@ -21,7 +21,7 @@ export class CloudRefusal extends Error {
     const json = parseJsonSafe(text);
     const { error, message, code, retryAt, transcript } = fieldsOf(json);
     const inner = fieldsOf(error);
-    const explanation = trimmed(error) || trimmed(inner.message) || trimmed(message);
+    const explanation = trimmed(message) || trimmed(inner.message) || trimmed(error);
     // Never the page of a gateway: its words would be taken for the reason.
     super(explanation || `Cloudflare API error: ${status}`);
     this.explanation = explanation;
