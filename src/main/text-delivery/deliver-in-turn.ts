@@ -26,6 +26,11 @@ type DeliveryOptions = DeliveryTarget & { text: string; traceDetails: TraceDetai
  */
 type Delivery<Result> = (obstacle: string | undefined) => Promise<Result | null>;
 
+/**
+ * Three queues lie between a release and its text. The engine's brings the texts here in the order in which
+ * they were spoken; in this one, each waits for the keys and looks for its window; then it takes its turn at
+ * the clipboard, as notices and copies do.
+ */
 let lastDelivery: Promise<unknown> = Promise.resolve();
 
 /**

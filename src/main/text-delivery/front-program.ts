@@ -1,10 +1,13 @@
 import { keyListener } from "../hotkeys/key-listener.ts";
 
+/** The key listener can press Ctrl, Shift and one other key. On a Mac, people are only told of theirs. */
+type PasteKeys = readonly [...("Ctrl" | "Shift")[], "V" | "Insert"] | readonly ["Cmd", "V"];
+
 /** How the program in front pastes. */
 export type FrontProgram = {
   /** Its window, for the key listener. */
   window?: unknown;
-  keys: readonly string[];
+  keys: PasteKeys;
   /** No window is in front. */
   isDesktop?: boolean;
   /** Each line may run as a command there. */
