@@ -196,8 +196,8 @@ static const char *read_name(const char *text, char *name) {
   return *text ? text + 1 : text;
 }
 
-/* The first chord is the hotkey, which the others extend. While a key is held that we hold back, no
- * other program's shortcut works, and Escape must still cancel: so no key of the hotkey itself is. */
+/* The first chord is the hotkey. While a key is held that we hold back, no other program's shortcut
+ * works, and Escape must still cancel: so no key of the hotkey itself is. */
 static void hold_chords_back(Display *display) {
   XUngrabKey(grabber, AnyKey, AnyModifier, DefaultRootWindow(grabber));
   const char *text = strstr(chords, "\"keys\":[");
@@ -211,8 +211,7 @@ static void hold_chords_back(Display *display) {
       modifiers |= bit;
       if (!bit) strcpy(key, name), key_count++;
     }
-    if (is_hotkey && key_count > 0) break;
-    if (key_count == 1) hold_back(key, modifiers);
+    if (!is_hotkey && key_count == 1) hold_back(key, modifiers);
   }
   XFlush(grabber);
 }

@@ -217,7 +217,7 @@ describe("the overlay's window", () => {
   });
 });
 
-describe("Escape and the backtick", () => {
+describe("the borrowed keys", () => {
   const areBorrowed = async () => (await run.tovrin.shell.shortcuts()).length > 0;
 
   it.each<[string, () => unknown]>([
@@ -242,10 +242,41 @@ describe("Escape and the backtick", () => {
     ["the engine's process is lost", () => crash("engine")],
   ])("belong to other applications again when %s", async (_, end) => {
     await startRecording();
-    expect(await run.tovrin.shell.shortcuts()).toEqual(expect.arrayContaining(["Escape", "`"]));
+    expect(await run.tovrin.shell.shortcuts()).toContain("Escape");
     await end();
     await waitFor("the keys to be returned", async () => !(await areBorrowed()), KEYS_RETURNED_MS);
     await run.release();
+  });
+});
+
+describe("a keyboard that lacks the backtick, or has it elsewhere", () => {
+  const setLayout = (layout: string) =>
+    execFileSync("setxkbmap", [layout], { env: { ...process.env, ...run.desktop.env } });
+  const strike = async (...keys: string[]) => {
+    await run.desktop.keyDown(...keys);
+    await run.desktop.keyUp(...keys.toReversed());
+  };
+  afterAll(() => setLayout("us"));
+
+  it.each(["de", "fr"])("lets people type while they dictate hands-free: %s", async (layout) => {
+    setLayout(layout);
+    await startRecording();
+    await strike("space");
+    await run.release();
+    await strike("a");
+    await strike("7");
+    await waitFor("what was typed", async () => (await run.desktop.readText()).text.length === 2);
+    const isRewriting = () =>
+      run.tovrin.inPage<boolean>("main", "api.getOverlayTranscriptionImproveEnabled()");
+    const before = await isRewriting();
+    // The place of the backtick on other keyboards.
+    await strike("49");
+    await waitFor("the other way of writing", async () => (await isRewriting()) !== before);
+    expect((await run.desktop.readText()).text).toHaveLength(2);
+    run.cloud.script.answerNext({ transcript: "Said.", content: "Said." });
+    await run.press();
+    await run.release();
+    await waitFor("the text", async () => (await run.desktop.readText()).text.includes("Said."));
   });
 });
 

@@ -6,6 +6,7 @@ import { connect, type Socket } from "node:net";
 const OPCODE = { grabKey: 33, ungrabKey: 34, getKeyboardMapping: 101 } as const;
 const REPLY = 1;
 const KEY_PRESS = 2;
+const MAPPING_NOTIFY = 34;
 const EVENT_SIZE = 32;
 const ASYNCHRONOUS = 1;
 
@@ -20,8 +21,8 @@ interface Keyboard {
   socket: Socket;
   root: number;
   firstKeycode: number;
-  /** The first meaning of each key. */
-  keysyms: number[];
+  /** What each key means, by itself and with modifiers. */
+  keysyms: number[][];
 }
 
 function connectTo(display: string): Socket {
@@ -57,6 +58,12 @@ export function openKeyboard(
   const { promise, resolve, reject } = Promise.withResolvers<Keyboard>();
   socket.on("error", reject);
   const keyboard: Keyboard = { socket, root: 0, firstKeycode: 0, keysyms: [] };
+  let keyCount = 0;
+
+  function askForMeanings(): void {
+    const { firstKeycode } = keyboard;
+    socket.write(Buffer.from([OPCODE.getKeyboardMapping, 0, 2, 0, firstKeycode, keyCount, 0, 0]));
+  }
 
   function setUp(answer: Buffer): void {
     if (answer[0] !== 1) {
@@ -67,30 +74,23 @@ export function openKeyboard(
     const formatCount = answer.readUInt8(29);
     keyboard.root = answer.readUInt32LE(40 + vendorLength + formatCount * 8);
     keyboard.firstKeycode = answer.readUInt8(34);
-    const count = answer.readUInt8(35) - keyboard.firstKeycode + 1;
-    const ask = Buffer.from([
-      OPCODE.getKeyboardMapping,
-      0,
-      2,
-      0,
-      keyboard.firstKeycode,
-      count,
-      0,
-      0,
-    ]);
-    socket.write(ask);
+    keyCount = answer.readUInt8(35) - keyboard.firstKeycode + 1;
+    askForMeanings();
   }
 
   readMessages(socket, (message) => {
     if (keyboard.root === 0) setUp(message);
+    else if (message[0] === MAPPING_NOTIFY) askForMeanings();
     else if (message[0] === REPLY) {
       const perKey = message.readUInt8(1);
-      for (let at = EVENT_SIZE; at < message.length; at += perKey * 4) {
-        keyboard.keysyms.push(message.readUInt32LE(at));
-      }
+      keyboard.keysyms = Array.from({ length: keyCount }, (_, key) =>
+        Array.from({ length: perKey }, (_, level) =>
+          message.readUInt32LE(EVENT_SIZE + (key * perKey + level) * 4),
+        ),
+      );
       resolve(keyboard);
     } else if (message[0] === KEY_PRESS) {
-      const keysym = keyboard.keysyms[message.readUInt8(1) - keyboard.firstKeycode] ?? 0;
+      const [keysym = 0] = keyboard.keysyms[message.readUInt8(1) - keyboard.firstKeycode] ?? [];
       onPress(keysym, message.readUInt16LE(28) & MODIFIER_BITS);
     }
   });
@@ -107,9 +107,19 @@ export function readAccelerator(accelerator: string): { keysym: number; modifier
   return { keysym: KEYSYMS[key] ?? key.toLowerCase().charCodeAt(0), modifiers };
 }
 
+/** Which key has this meaning, if need be with modifiers. 0 stands for all keys. */
+function findKeycode({ firstKeycode, keysyms }: Keyboard, keysym: number): number {
+  for (const level of keysyms[0]?.keys() ?? []) {
+    const index = keysyms.findIndex((meanings) => meanings[level] === keysym);
+    if (index >= 0) return firstKeycode + index;
+  }
+  return 0;
+}
+
 function request(keyboard: Keyboard, accelerator: string, isGrab: boolean): void {
   const { keysym, modifiers } = readAccelerator(accelerator);
-  const keycode = keyboard.firstKeycode + keyboard.keysyms.indexOf(keysym);
+  // As careless as the real shell: where the keyboard lacks the key, it takes all of them.
+  const keycode = findKeycode(keyboard, keysym);
   for (const lock of LOCKS) {
     const bytes = Buffer.alloc(isGrab ? 16 : 12);
     bytes.writeUInt8(isGrab ? OPCODE.grabKey : OPCODE.ungrabKey, 0);

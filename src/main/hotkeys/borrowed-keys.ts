@@ -16,8 +16,20 @@ const MODIFIERS = [
   "Ctrl+Shift+Alt+",
 ];
 
-const listAccelerators = (key: string): string[] =>
-  key === "`" ? MODIFIERS.map((modifiers) => modifiers + key) : [key];
+/**
+ * On X11 the shell looks for the key that writes a backtick. Many keyboards have none, and it then takes
+ * all keys from everybody. So there the key listener holds the key back, by its place. Not with Alt or
+ * Meta, by which desktops go from one window of a program to the next.
+ */
+const HELD_BY_LISTENER = [[], ["Ctrl"], ["Shift"], ["Ctrl", "Shift"]].map((modifiers) => ({
+  keys: [...modifiers, "`"],
+}));
+const isHeldByListener = (key: string) => key === "`" && process.platform === "linux";
+
+function listAccelerators(key: string): string[] {
+  if (isHeldByListener(key)) return [];
+  return key === "`" ? MODIFIERS.map((modifiers) => modifiers + key) : [key];
+}
 
 /** The keys that are ours for now, and what the shell hears of them. */
 export function createBorrowedKeys() {
@@ -45,6 +57,8 @@ export function createBorrowedKeys() {
 
   return {
     list: (): string[] => Object.keys(actions),
+    /** What the key listener has to hold back, whether or not the hotkey is held. */
+    listChords: () => (Object.keys(actions).some(isHeldByListener) ? HELD_BY_LISTENER : []),
     /** The key listener has heard it. */
     press: (key: string): void => actions[key]?.(key),
     /** These, and no others any more. What another program has now may be free the next time. */
@@ -55,7 +69,7 @@ export function createBorrowedKeys() {
       for (const key of Object.keys(next)) {
         const accelerators = listAccelerators(key);
         for (const accelerator of accelerators) take(key, accelerator);
-        if (!accelerators.some((accelerator) => shortcuts.has(accelerator))) {
+        if (!isHeldByListener(key) && !accelerators.some((name) => shortcuts.has(name))) {
           console.warn(`No shortcut could be registered for ${key}.`);
         }
       }

@@ -334,6 +334,15 @@ it("lends a key to whoever still holds one key of the hotkey and speaks on", () 
   expect(cancel).toHaveBeenCalledOnce();
 });
 
+it("lends no key that belongs to the held hotkey itself", () => {
+  const { registrar, sent, press } = startRegistrar({ dictationLatchKey: "`" });
+  const rewrite = vi.fn();
+  registrar.borrowKeys({ "`": rewrite });
+  press(`${PRESS}100+\` 200-\``);
+  expect(sent.at(-1)?.payload.gesture).toBe("latch-dictation");
+  expect(rewrite).not.toHaveBeenCalled();
+});
+
 it("waits until the gesture keys have stayed up", async () => {
   const { registrar, press } = startRegistrar();
   press(PRESS);

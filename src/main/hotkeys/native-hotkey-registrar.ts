@@ -126,7 +126,19 @@ export function createNativeHotkeyRegistrar(
     const isNew = heldKeys.press(key);
     if (captureMode) return;
     presses?.keyDown(isNew ? key : "");
-    if (isNew && isHotkeyHeld() && listBorrowedKeys().includes(key)) borrowedKeys.press(key);
+    if (isNew && isBorrowed(key)) borrowedKeys.press(key);
+  }
+
+  function isBorrowed(key: string): boolean {
+    if (isHotkeyHeld()) {
+      // Somebody may have chosen the same key to go on hands-free.
+      if (chords?.gestureKeys.has(key)) return false;
+      if (listBorrowedKeys().includes(key)) return true;
+    }
+    const modifiers = [...heldKeys.observed].filter(isModifierKey);
+    const isHeldBack = ({ keys }: { keys: readonly string[] }) =>
+      keys.includes(key) && modifiers.every((modifier) => keys.includes(modifier));
+    return borrowedKeys.listChords().some(isHeldBack);
   }
 
   /**
@@ -201,8 +213,9 @@ export function createNativeHotkeyRegistrar(
   }
 
   function sendChords(): void {
-    const held = captureMode || !chords ? [] : listHotkeyChords(chords, listBorrowedKeys());
-    listener?.registerHotkeys(held);
+    if (!listener || !chords) return;
+    const held = [...listHotkeyChords(chords, listBorrowedKeys()), ...borrowedKeys.listChords()];
+    listener.registerHotkeys(captureMode ? [] : held);
   }
 
   function getHeldMs(key: string): number {

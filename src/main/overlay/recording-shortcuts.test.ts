@@ -18,9 +18,13 @@ const PROCESSING: IndicatorState = { phase: "processing", mode: "transcription" 
 const IDLE: IndicatorState = { phase: "idle", mode: "none" };
 const MEETING: IndicatorState = { phase: "recording", mode: "meeting" };
 
+const setPlatform = (value: string) => Object.defineProperty(process, "platform", { value });
+const realPlatform = process.platform;
+
 let sent: ReturnType<typeof connectEnginePage> = [];
 
 beforeEach(() => {
+  setPlatform("win32");
   // A small clock: the first press must not pair with "no press yet".
   vi.useFakeTimers({ now: 100 });
   vi.spyOn(console, "info").mockImplementation(() => {});
@@ -30,6 +34,7 @@ afterEach(() => {
   followRecordingForShortcuts(IDLE);
   vi.useRealTimers();
   vi.restoreAllMocks();
+  setPlatform(realPlatform);
 });
 
 /** Presses the key at the given times after the recording began. */
@@ -84,6 +89,26 @@ it.each([
   for (const key of keys) keyListener.emit("keyup", { key });
   followRecordingForShortcuts(IDLE);
   expect(getChords()).toBe(before);
+  registerHotkey.stop();
+});
+
+it.each([
+  ["", 1],
+  ["Ctrl", 1],
+  // The desktop's own: it goes to the program's next window.
+  ["Alt", 0],
+])("hears the backtick from the key listener on Linux, under %j %i time(s)", (modifier, times) => {
+  setPlatform("linux");
+  registerHotkey(DEFAULT_CONFIG);
+  followRecordingForShortcuts(RECORDING);
+  expect(shell.takenShortcuts()).toEqual(["Escape"]);
+  const keys = [modifier, "`"].filter(Boolean);
+  const isHeldBack = () => JSON.stringify(keyListener.chords).includes(JSON.stringify({ keys }));
+  expect(isHeldBack()).toBe(times > 0);
+  for (const key of keys) keyListener.emit("keydown", { key });
+  expect(sent).toHaveLength(times);
+  followRecordingForShortcuts(IDLE);
+  expect(isHeldBack()).toBe(false);
   registerHotkey.stop();
 });
 
