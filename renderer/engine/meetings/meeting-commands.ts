@@ -12,6 +12,7 @@ import {
   isMeetingBusy,
   readMeetingTranscript,
   setMeetingError,
+  setMeetingIssue,
   updateMeetingView,
 } from "./meeting-view.ts";
 
@@ -76,12 +77,12 @@ export async function copyMeetingTranscript(): Promise<void> {
   if (!text) return;
   try {
     await writeTextToClipboard(text);
-    setMeetingError("");
+    setMeetingIssue("copy", "");
     updateMeetingView({ copyButtonLabel: "Copied!" });
     setTimeout(() => updateMeetingView({ copyButtonLabel: "Copy Transcript" }), COPY_FEEDBACK_MS);
   } catch (error) {
     const message = `Copy failed: ${errorMessage(error)}`;
-    setMeetingError(message);
+    setMeetingIssue("copy", message);
     showRuntimeFailureToast(message, {
       title: "Copy failed",
       dedupeKey: "meeting:copy_failed",

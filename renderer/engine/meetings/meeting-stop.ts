@@ -94,8 +94,7 @@ async function keepAsRecoverable(meeting: RunningMeeting, error: unknown): Promi
   meeting.draftedUtterances = [];
   await checkpointMeetingDraft(meeting, "recoverable");
   meetingSession.recoverable(message);
-  const copyVisible = getMeetingView().finalizedUtterances.length > 0;
-  updateMeetingView({ statusText: "Error", statusState: "idle", copyVisible });
+  updateMeetingView({ statusText: "Error", statusState: "idle", copyVisible: true });
   setMeetingError(message);
   showRuntimeFailureToast(message, {
     title: "Meeting finalize failed",

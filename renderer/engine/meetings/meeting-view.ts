@@ -14,10 +14,10 @@ import { state } from "../state/runtime-state.ts";
 import { createMeetingSessionController, type MeetingPhase } from "./meeting-session-controller.ts";
 
 /**
- * What can be wrong, the first of them shown: something that the user did, a device, the transcript's
+ * What can be wrong, the first of them shown: something that the user did, a copy, a device, the transcript's
  * end, a lost connection. Each is taken away by its own end, and by nothing else.
  */
-const ISSUES = ["action", "mic", "system", "transcription", "connection"] as const;
+const ISSUES = ["action", "copy", "mic", "system", "transcription", "connection"] as const;
 type MeetingIssue = (typeof ISSUES)[number];
 
 /** What the panel shows of the running meeting, or of the last one, which stays on screen. */
@@ -128,6 +128,7 @@ export function getMeetingStatus(): MeetingStatus {
   const isBusy = isMeetingBusy();
   return {
     ...shown,
+    copyVisible: shown.copyVisible && finalizedUtterances.length > 0,
     timerText: formatMeetingTime(elapsedSeconds),
     errorMessage: ISSUES.map((issue) => issues[issue]).find(Boolean) ?? "",
     isMeetingStarting,

@@ -527,6 +527,8 @@ test("a meeting that could not be saved stays on the screen, and in its draft", 
     errorMessage: "Failed to finalize meeting: Meeting could not be saved.",
     copyVisible: true,
   });
+  await copyMeetingTranscript();
+  expect(getMeetingStatus().errorMessage).toContain("could not be saved");
   expect(shownTexts()).toEqual(["Keep this"]);
   expect(controller.drafts).toMatchObject([
     { status: "recoverable", utterances: [{ text: "Keep this" }] },
@@ -536,6 +538,12 @@ test("a meeting that could not be saved stays on the screen, and in its draft", 
   expect(shownTexts()).toEqual([]);
   expect(controller.saved).toMatchObject([{ finalText: "[00:03] Guess: Keep this" }]);
   await toggle();
+});
+
+test("a meeting without a word offers no copy", async () => {
+  await toggle();
+  await toggle();
+  expect(getMeetingStatus()).toMatchObject({ statusText: "Saved", copyVisible: false });
 });
 
 test("an end without the service still saves what was heard", async () => {
