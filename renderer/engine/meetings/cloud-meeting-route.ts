@@ -58,7 +58,8 @@ export async function startCloudMeetingRealtime(meeting: RunningMeeting): Promis
   function follow(event: CloudMeetingRealtimeEvent): void {
     if (event.type === "error") {
       console.warn("A cloud meeting was refused in the middle of it:", event.error);
-      reportTranscriptionIssue("Meeting transcription stopped.", "meeting:cloud_realtime_error");
+      const message = `Cloud meeting transcription issue: ${event.error || "Unknown error"}`;
+      reportTranscriptionIssue(message, "meeting:cloud_realtime_error");
       return;
     }
     if (event.executionId !== executionId) return;

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { signedOutAuthState } from "../../../src/shared/cloud/account.ts";
 import { setRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
+import { getUserFacingError } from "../../../src/shared/errors/user-facing-error.ts";
 import type {
   MeetingDraft,
   MeetingDraftPayload,
@@ -109,6 +110,7 @@ function createController() {
         diagnostics: { transcriptGaps },
       });
     },
+    refuse: (error: string) => listener?.({ type: "error", error }),
   };
   const api = {
     onCloudMeetingRealtimeEvent: (next) => {
@@ -544,6 +546,20 @@ test("a meeting without a word offers no copy", async () => {
   await toggle();
   await toggle();
   expect(getMeetingStatus()).toMatchObject({ statusText: "Saved", copyVisible: false });
+});
+
+test.each([
+  ["Your plan does not include cloud meetings.", "Your plan has no cloud meetings"],
+  ["The monthly limit was reached: quota_exhausted", "Account limit reached"],
+  ["It is over.", "Part of the meeting isn't written down"],
+])("a meeting that is refused in the middle tells why: %s", async (cause, title) => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  await toggle();
+  controller.refuse(cause);
+  expect(controller.toasts).toMatchObject([{ title }]);
+  const shown = getUserFacingError(getMeetingStatus().errorMessage, { operation: "Meetings" });
+  expect(shown.title).toBe(title);
+  await toggle();
 });
 
 test("an end without the service still saves what was heard", async () => {

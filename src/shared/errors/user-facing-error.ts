@@ -293,7 +293,7 @@ const DEFINITION_RULES: readonly (readonly [DefinitionKey, RegExp])[] = [
     /settings|save config|reset config|preferences|audio sources|speaker identification/,
   ],
   ["copilot", /copilot/],
-  ["transcriptionEnded", /meeting transcription stopped|transcription stopped after repeated/],
+  ["transcriptionEnded", /cloud meeting transcription issue/],
   ["userNotWritten", /meeting transcription issue: the user is not heard/],
   ["othersNotWritten", /meeting transcription issue: the others are not heard/],
   ["transcriptionSlow", /meeting transcription failed.*cannot keep up/],
