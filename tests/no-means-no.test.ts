@@ -1,8 +1,9 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { type DictationRun, startDictation } from "./harness/dictation.ts";
+import { type DictationRun, startDictation, useTransport } from "./harness/dictation.ts";
 import { readLiveTranscript } from "./harness/spoken-dictation.ts";
 import { waitFor } from "./harness/start-shell.ts";
 
@@ -122,4 +123,15 @@ it("leaves no sound on the disk once none is to be saved", async () => {
   );
   await kill();
   expect(findSound(sound)).toEqual([]);
+});
+
+it("writes nothing down for an account that has no right to a history", async () => {
+  run.cloud.script.entitlements = { historyAccess: false };
+  await useTransport(run, "realtime");
+  await run.press();
+  const words = await readLiveTranscript(run);
+  // Else they are written down once a second.
+  await delay(1500);
+  await kill();
+  expect([findText(words), readSoundPiece()]).toEqual([[], undefined]);
 });

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { signedOutAuthState } from "../../../src/shared/cloud/account.ts";
+import { noEntitlements, signedOutAuthState } from "../../../src/shared/cloud/account.ts";
 import {
   buildHistoryEntryPayload,
   type HistoryEntryPayload,
@@ -15,7 +15,8 @@ const onUpdated = vi.fn();
 let unsubscribe: () => void;
 
 beforeEach(() => {
-  state.authState = { ...signedOutAuthState(), isAuthenticated: true };
+  const entitlements = { ...noEntitlements(), historyAccess: true };
+  state.authState = { ...signedOutAuthState(), isAuthenticated: true, entitlements };
   vi.stubGlobal("api", { saveHistoryEntry, showDesktopNotification } as unknown as PageBridge);
   vi.spyOn(console, "error").mockImplementation(() => {});
   unsubscribe = subscribeHistoryRequestsUpdated(onUpdated);
@@ -100,6 +101,14 @@ it("saves what came after the sign-out once somebody is signed in again", async 
   persistWaitingHistoryEntries();
   await vi.waitFor(() => expect(onUpdated).toHaveBeenCalled());
   expect(saveHistoryEntry).toHaveBeenCalledExactlyOnceWith(entry);
+});
+
+it("keeps nothing for the next account of one that has no right to a history", async () => {
+  state.authState = { ...state.authState, entitlements: noEntitlements() };
+  saveHistoryEntry.mockResolvedValueOnce({ success: false, error: "Sign in to access history." });
+  await persistHistoryEntry(buildHistoryEntryPayload({ finalText: "not for others" }));
+  await persistWaitingHistoryEntries();
+  expect(saveHistoryEntry).toHaveBeenCalledOnce();
 });
 
 it("saves the text of a recording that is too long to be kept", async () => {

@@ -34,13 +34,20 @@ export async function persistHistoryEntry(entry: HistoryEntryPayload): Promise<v
   if (!bridge().saveHistoryEntry) return;
   waiting.add(entry);
   forgetOldestMedia();
-  if (!(await save(entry))) {
+  let failure = await save(entry);
+  if (!failure) {
     await persistWaitingHistoryEntries();
     return;
   }
-  if (!getRuntimeField("authState").isAuthenticated) return;
-  await new Promise((resolve) => setTimeout(resolve, SECOND_TRY_DELAY_MS));
-  const failure = waiting.has(entry) && (await save(entry));
+  const { entitlements, isAuthenticated } = getRuntimeField("authState");
+  if (!isAuthenticated) return;
+  if (entitlements.historyAccess) {
+    await new Promise((resolve) => setTimeout(resolve, SECOND_TRY_DELAY_MS));
+    failure = waiting.has(entry) ? await save(entry) : null;
+  } else {
+    // This account gets no history, and the next one must not get these words.
+    waiting.delete(entry);
+  }
   // A request that failed has its own toast, which offers another try.
   if (failure && entry.status !== "error") warn(failure);
 }

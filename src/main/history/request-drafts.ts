@@ -46,7 +46,7 @@ type Draft =
 export function createRequestDrafts(
   ctx: Pick<
     IpcHandlerContext,
-    "getConfig" | "getHistoryStore" | "getHistoryStoreError" | "isClosing"
+    "getAuthState" | "getConfig" | "getHistoryStore" | "getHistoryStoreError" | "isClosing"
   >,
   folder: string,
 ) {
@@ -56,6 +56,12 @@ export function createRequestDrafts(
   let retryTimer: NodeJS.Timeout | null = null;
   let compressions = Promise.resolve();
   let wasCutShort = false;
+
+  /** Whoever speaks is signed in; whoever has just signed out may get their history back. */
+  function mayKeepAny(): boolean {
+    const { entitlements, isAuthenticated } = ctx.getAuthState();
+    return entitlements.historyAccess || !isAuthenticated;
+  }
 
   const keepsSound = () => ctx.getConfig().app.privacy.persistAudio !== false;
 
@@ -189,6 +195,10 @@ export function createRequestDrafts(
       const { request, liveTranscriptPreview: words = "", isOver } = overlay ?? {};
       if (!request || isOver) return;
       const known = drafts.get(request.id);
+      if (!mayKeepAny()) {
+        if (known) discard(request.id);
+        return;
+      }
       if (known && (known.stage !== "spoken" || known.entry.originalText === words)) return;
       const entry = buildHistoryEntryPayload({
         requestId: request.id,
@@ -210,7 +220,7 @@ export function createRequestDrafts(
     },
 
     hear(sound: RecordingSound): void {
-      if (keepsSound()) files.addSound(sound);
+      if (keepsSound() && mayKeepAny()) files.addSound(sound);
     },
 
     noteSaved(entry: HistoryEntryPayload): void {
@@ -222,7 +232,11 @@ export function createRequestDrafts(
     },
 
     keepRefused(entry: HistoryEntryPayload): void {
-      if (entry.requestId) keepWords(entry.requestId, entry);
+      const { requestId } = entry;
+      // Another account may be signed in by the time that the engine tries again.
+      if (!requestId || drafts.get(requestId)?.stage === "finished") return;
+      if (mayKeepAny()) keepWords(requestId, entry);
+      else discard(requestId);
     },
 
     /** Once nobody is left who could finish them. Answers whether somebody was cut short. */
