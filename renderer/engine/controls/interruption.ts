@@ -38,7 +38,8 @@ function interrupt(recording: VoiceRecording, reason: string): boolean {
 export function interruptRecordings(reason: string): Interruption {
   const wasSpeaking = isListening();
   const written = getWrittenRecordings();
-  const recordings = wasSpeaking ? [...written, state.recording] : written;
+  // Also when its user has just let go, and the recorder is still to hand over the last piece.
+  const recordings = state.isRecording ? [...written, state.recording] : written;
   const kept = recordings.filter((recording) => interrupt(recording, reason));
   cancelQuickRecording();
   for (const recording of written) {
