@@ -116,6 +116,7 @@ function startComputer(random: (below: number) => number) {
   const shownWords = () => useSettingsUiStore.getState().cleanupSettings.vocabularyHints;
   const accountRules = () => account.preferences.cleanupRules;
   return {
+    account,
     pull: syncSharedPreferencesAfterAuth,
     shownWords,
     accountWords: () => accountRules().vocabularyHints,
@@ -187,4 +188,20 @@ it("tells how many words are to go when two computers have filled the list toget
   computer.editHere((words) => words.slice(1));
   await computer.save();
   expect(new Set(computer.accountWords())).toEqual(new Set([...known.slice(1), "mine", "theirs"]));
+});
+
+it("leaves rules alone that the page can't show as they are", async () => {
+  const { account, pull, editHere, save } = startComputer(createRandom(1));
+  const replace = [
+    { pattern: "tee", replace: "tea", flags: "i" },
+    { pattern: "hai", replace: "hi", flags: "g", preserveCase: true } as const,
+    { pattern: "tee", replace: "tea", flags: "g" },
+  ];
+  account.preferences.cleanupRules.replace = replace;
+  await pull();
+  await settle();
+  editHere((words) => [...words, "Ada"]);
+  await save();
+  expect(account.preferences.cleanupRules).toMatchObject({ vocabularyHints: ["Tovrin", "Ada"] });
+  expect(account.preferences.cleanupRules.replace).toEqual(replace);
 });

@@ -57,6 +57,12 @@ export function toStoredRule({
   };
 }
 
+/** Other clients know more flags than the page: what it can't show was not changed by its user. */
+function asPageSendsIt(rule: CleanupReplaceRule): CleanupReplaceRule {
+  const sent = toEditorReplaceRows(rule).map(toStoredRule);
+  return sent.find(({ pattern }) => pattern === rule.pattern) ?? rule;
+}
+
 function project({ cleanupRules }: AppConfig) {
   return {
     vocabularyHints: cleanupRules.vocabularyHints,
@@ -76,6 +82,6 @@ export const cleanupSection: SettingsSection<CleanupEditorDraft> = {
       otherInstructions,
       vocabularyHints,
       replace: replaceRules.map(toStoredRule),
-      editedFrom: cleanupRules,
+      editedFrom: { ...cleanupRules, replace: cleanupRules.replace.map(asPageSendsIt) },
     }),
 };
