@@ -57,7 +57,8 @@ function describeRefusal(
   const code = trimmed(answer.code);
   const retryAt = trimmed(answer.retryAt);
   // Who asks a question reads the service's sentence; a dictation's toast goes by the limit in `error`.
-  const message = (task === "copilot" && trimmed(answer.message)) || trimmed(answer.error);
+  const sentence = trimmed(answer.message);
+  const message = (task === "copilot" && sentence) || trimmed(answer.error) || sentence;
   return Object.assign(
     new Error(message || `Cloudflare API error: ${status} ${raw || "Unknown error"}`),
     { status },
