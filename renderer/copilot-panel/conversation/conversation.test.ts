@@ -268,6 +268,22 @@ it("puts dictated words where the dictation began, behind what was typed", async
   expect(getState().transcriptInput).toBe("Why?");
 });
 
+it.each([
+  ["the panel's button", startPanelDictation, 0],
+  ["a hotkey", () => controller.open({ recordingAlreadyStarted: true }), 1],
+] as const)("keeps what %s began apart from the next question", (_name, begin, sessionId) => {
+  controller.open({});
+  begin();
+  followIndicator({ phase: "recording", mode: "copilot" } as OverlayPayload);
+  const first = getState().activeTabId;
+  const next = controller.open({ recordingAlreadyStarted: true });
+  const done = { source: "copilot-panel" };
+  receiveTranscription({ ...done, transcript: "Why?", sessionId: sessionId && next - 1 });
+  receiveTranscription({ ...done, transcript: "How?", sessionId: next });
+  expect(getState().tabsById[first]?.transcriptInput).toBe("Why?");
+  expect(getState().transcriptInput).toBe("How?");
+});
+
 it("keeps an empty question that is being spoken when an answer opens another chat", () => {
   controller.open({});
   const spoken = getState().activeTabId;

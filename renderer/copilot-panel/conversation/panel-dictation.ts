@@ -22,11 +22,12 @@ export const useMicrophoneState = create<{ microphone: MicrophoneState }>(() => 
 const setMicrophone = (microphone: MicrophoneState) => useMicrophoneState.setState({ microphone });
 
 let isAwaitingWords = false;
-/** Where the dictation began: the user may look at another chat when its words arrive. */
+/** Where the button was pressed: the user may look at another chat when the words arrive. */
 let dictationTabId = "";
+let spokenTabId = "";
 /** Empty once nobody speaks: of a dictation that is cancelled at the pill, no words ever come. */
 export const getSpokenTabId = (): string =>
-  useMicrophoneState.getState().microphone === "idle" ? "" : dictationTabId;
+  useMicrophoneState.getState().microphone === "idle" ? "" : spokenTabId;
 
 const openTabId = (): string => useCopilotPanelStore.getState().activeTabId;
 
@@ -37,6 +38,7 @@ function dispatch(type: "start_transcription" | "stop"): void {
 
 export function startPanelDictation(): void {
   dictationTabId = openTabId();
+  spokenTabId = dictationTabId;
   dispatch("start_transcription");
 }
 
@@ -46,7 +48,7 @@ export const stopPanelDictation = (): void => dispatch("stop");
 export function followSessionRecording(payload: PanelInitPayload, tabId: string): void {
   isAwaitingWords = payload.recordingAlreadyStarted;
   if (!isAwaitingWords) return;
-  dictationTabId = tabId;
+  spokenTabId = tabId;
   setMicrophone("recording");
 }
 
@@ -56,10 +58,10 @@ function appendDictatedText(existing: string, addition: string): string {
   return `${existing}${/\s$/.test(existing) ? "" : " "}${addition}`;
 }
 
-function findTarget(done: PanelTranscriptionDone) {
+/** A recording that a hotkey began has the session that was opened for it. */
+function findTarget({ sessionId = 0 }: PanelTranscriptionDone) {
   const { activeTabId, tabsById } = useCopilotPanelStore.getState();
-  const ofSession = findSessionTabId(done.sessionId ?? 0);
-  return tabsById[dictationTabId] ?? tabsById[ofSession] ?? tabsById[activeTabId];
+  return tabsById[findSessionTabId(sessionId) || dictationTabId] ?? tabsById[activeTabId];
 }
 
 /** Those that were added in the panel stay. */
@@ -75,7 +77,7 @@ export function receiveTranscription(done: PanelTranscriptionDone): void {
   if (!isAwaitingWords && done.source !== SOURCE) return;
   const tab = findTarget(done);
   isAwaitingWords = false;
-  dictationTabId = "";
+  if (!done.sessionId) dictationTabId = "";
   const transcript = trimmed(done.transcriptCleaned) || trimmed(done.transcript);
   if (!transcript || !tab) {
     console.info("[copilot-panel] Recording finished without a transcript.");

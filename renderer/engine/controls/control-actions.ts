@@ -125,15 +125,14 @@ function createStartController(signal: AbortSignal | null | undefined): AbortCon
 }
 
 function prepareContext(recording: VoiceRecording): void {
-  const { modeAtStart, overlayCopilotOptions, trigger } = recording;
+  const { modeAtStart, trigger } = recording;
   if (!isCopilotTask(modeAtStart)) {
     startOverlayAppBadgeCapture(recording);
     return;
   }
   const context = captureCopilotContext(recording);
   if (shouldOpenCopilotChatPanelOnHotkeyStart(modeAtStart, trigger)) {
-    const { includeScreenshot } = overlayCopilotOptions;
-    openCopilotChatPanelForHotkeyStart(context, includeScreenshot, recording.signal);
+    openCopilotChatPanelForHotkeyStart(recording, context);
   }
 }
 

@@ -193,8 +193,7 @@ export async function switchMutableRecordingTask(
   showTask();
   switchSessionTask(target);
   if (context && shouldOpenCopilotChatPanelOnHotkeyStart(target, trigger)) {
-    const { includeScreenshot } = recording.overlayCopilotOptions;
-    openCopilotChatPanelForHotkeyStart(context, includeScreenshot, recording.signal);
+    openCopilotChatPanelForHotkeyStart(recording, context);
   }
   return true;
 }

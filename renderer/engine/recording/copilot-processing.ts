@@ -113,7 +113,8 @@ export async function handOverToChat(
     deferPanelFocus: !passToPanel(stopped.recording),
   };
   if (mode === "copilotChat" && isAskedForByPanel(stopped)) {
-    notifyCopilotPanelRecordingDone(record);
+    const sessionId = await stopped.recording.chatSession;
+    notifyCopilotPanelRecordingDone({ ...record, ...(sessionId && { sessionId }) });
     return;
   }
   bridge().copilotChatRecordingDone({

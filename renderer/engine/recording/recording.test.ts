@@ -22,6 +22,7 @@ import { applyEngineRuntimeUpdate } from "../controls/settings-sync.ts";
 import { createScriptedMachine } from "../scripted-machine.fixture.ts";
 import { getLastVoiceSessionTerminalResult } from "../session/session-store.ts";
 import { recordingLifecycle, state } from "../state/runtime-state.ts";
+import { normalizeTriggerContext } from "../state/trigger.ts";
 
 // The real engine, with the platform's microphone and the controller's answers scripted.
 
@@ -992,6 +993,34 @@ test.each([
   await until(() => saved.length > 0);
   expect(copilotChatRecordingDone.mock.calls).toMatchObject([[{ transcript: text }]]);
   expect(api.pasteText).not.toHaveBeenCalled();
+});
+
+test("two questions in a row each name the chat that was opened for them", async () => {
+  const copilotChatRecordingDone = vi.fn();
+  const copilotChatOpenPanel = vi.fn().mockResolvedValueOnce(7).mockResolvedValueOnce(8);
+  const captureSelectedText = async () => ({});
+  const copilotChatUpdatePanelContext = () => {};
+  Object.assign(api, { captureSelectedText, copilotChatUpdatePanelContext });
+  Object.assign(api, { copilotChatOpenPanel, copilotChatRecordingDone });
+  sendToCloud();
+  const first = Promise.withResolvers<object>();
+  api.aiAudioRun.mockReturnValueOnce(first.promise).mockResolvedValueOnce(cloudAnswer("How?"));
+  const press = normalizeTriggerContext({ event: "toggle-copilot" });
+  for (const _question of ["Why?", "How?"]) {
+    await toggleRecording("copilotChat", press);
+    sendChunk(new Uint8Array(4));
+    await hold(2000);
+    await toggleRecording("copilotChat", press);
+    await upload();
+  }
+  first.resolve(cloudAnswer("Why?"));
+  const heard = () => copilotChatRecordingDone.mock.calls.filter(([done]) => done.transcript);
+  await until(() => heard().length === 2);
+  const asked = heard().map(([{ sessionId, transcript }]) => [sessionId, transcript]);
+  expect(asked.sort()).toEqual([
+    [7, "Why?"],
+    [8, "How?"],
+  ]);
 });
 
 test("whoever asks for the chat reads the answer there, also one that was to be inserted", async () => {

@@ -133,6 +133,8 @@ export interface VoiceRecording {
   /** Captured when the user asked; null while they dictate. */
   copilotContext: CopilotContextSnapshot | null;
   panelAnswer: PanelAnswer | null;
+  /** The chat that was opened for its words at the press. */
+  chatSession: Promise<number | undefined>;
   /** When the last words of its answer came, by `performance.now()`. */
   lastPieceAt: number;
   captureFailure: CaptureFailure | null;
@@ -212,6 +214,7 @@ export function createVoiceRecording({
     target: null,
     copilotContext: null,
     panelAnswer: null,
+    chatSession: Promise.resolve(undefined),
     lastPieceAt: Number.NEGATIVE_INFINITY,
     captureFailure: null,
     interruption: "",

@@ -206,16 +206,19 @@ function rememberAnswer(result: PanelLlmResult): void {
 }
 
 /**
- * Hands a finished recording to the session that started it: its id, 0 when there is none, false
- * without a window.
+ * Hands a finished recording to the session that was opened for it, or else to the active one if that
+ * waits for any: the session's id, 0 when there is none, false without a window.
  */
 export function sendRecordingDoneToActivePanel(recording: PanelTranscriptionDone): number | false {
   const { snapshot } = panelState;
-  if (!snapshot?.recordingAlreadyStarted) return 0;
+  const waitingId = snapshot?.recordingAlreadyStarted ? snapshot.sessionId : 0;
+  const sessionId = recording.sessionId || waitingId;
+  if (sessionId === 0) return 0;
   if (!getPanelWindow()) return false;
-  const { sessionId } = snapshot;
-  snapshot.recordingAlreadyStarted = false;
-  snapshot.contextSelection = recording.contextSelection ?? snapshot.contextSelection;
+  if (snapshot && sessionId === waitingId) {
+    snapshot.recordingAlreadyStarted = false;
+    snapshot.contextSelection = recording.contextSelection ?? snapshot.contextSelection;
+  }
   logPanelDiagnostic("recording-done routed to active panel session", {
     sessionId,
     ...summarizeSession(recording),

@@ -86,20 +86,36 @@ afterEach(() => vi.restoreAllMocks());
 
 const answer = { outputType: "display", content: "Because" };
 
-it.each(["copilot-panel", undefined])(
-  "shows the answer after a chat recording that %s ended",
-  async (source) => {
-    const { say, open, heard } = await openController();
-    open({ recordingAlreadyStarted: true });
-    say("copilot-chat-recording-done", { source, transcriptCleaned: "Why?" });
-    open({ transcript: "And now?", initialAssistantTurn: answer });
-    expect(heard()).toEqual([
-      "panel-new-session 1",
-      "panel-transcription-done 1",
-      "panel-new-session 2",
-    ]);
-  },
-);
+it.each([
+  ["names its chat", { source: "copilot-panel", requestId: "asked", sessionId: 1 }],
+  ["names none", {}],
+])("shows the answer after a chat recording that %s", async (_name, recording) => {
+  const { say, open, heard } = await openController();
+  open({ recordingAlreadyStarted: true });
+  say("copilot-chat-recording-done", { ...recording, transcriptCleaned: "Why?" });
+  open({ transcript: "And now?", initialAssistantTurn: answer });
+  expect(heard()).toEqual([
+    "panel-new-session 1",
+    "panel-transcription-done 1",
+    "panel-new-session 2",
+  ]);
+});
+
+it("gives each of two questions in a row to the chat that was opened for it", async () => {
+  const { say, open, heard } = await openController();
+  const done = { source: "copilot-panel", requestId: "asked", transcript: "Why?" };
+  const [first, second] = [1, 2].map(() => open({ recordingAlreadyStarted: true }));
+  // Dictated in the panel, just before.
+  say("copilot-chat-recording-done", done);
+  say("copilot-chat-recording-done", { ...done, sessionId: first });
+  say("copilot-chat-recording-done", { sessionId: first });
+  say("copilot-chat-recording-done", { ...done, sessionId: second });
+  expect(heard().slice(2)).toEqual([
+    "panel-transcription-done undefined",
+    "panel-transcription-done 1",
+    "panel-transcription-done 2",
+  ]);
+});
 
 it("waits for no words of a recording that ended without any", async () => {
   const { say, open, heard } = await openController();

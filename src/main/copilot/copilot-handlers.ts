@@ -70,15 +70,15 @@ function registerSessions(ctx: IpcHandlerContext, registry: IpcRegistry): void {
 
   registry.on("copilot-chat-recording-done", (_sender, recording) => {
     if (!mayAsk()) return;
-    if (recording.sessionId) {
+    if (recording.sessionId && !recording.requestId) {
       stopWaitingForRecording(recording.sessionId);
       return;
     }
     restIndicator(recording.requestId);
-    // First of all to the session that waits for it, whoever stopped it: a session that went on
-    // waiting would take the next answer for its transcript.
-    if (sendRecordingDoneToActivePanel(recording)) return;
     const isFromPanel = recording.source === "copilot-panel";
+    // What was dictated in the panel belongs there, though a session may wait for another recording.
+    const isForSession = !isFromPanel || recording.sessionId;
+    if (isForSession && sendRecordingDoneToActivePanel(recording)) return;
     if (isFromPanel && sendToPanelWindow("panel-transcription-done", recording)) {
       if (!recording.deferPanelFocus) focusPanelWindow();
       return;
