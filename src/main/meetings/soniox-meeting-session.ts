@@ -75,6 +75,8 @@ interface SpeechStream extends SpeechStreamPosition {
 
 type MeetingAuthorization = { isAuthenticated: boolean; headers: Record<string, string> };
 
+type Admission = MeetingAdmission & { admittedAtMs: number };
+
 interface SonioxMeetingSessionOptions {
   runtimePolicy: RuntimePolicy;
   cloudAuthHeaders: Record<string, string>;
@@ -122,7 +124,8 @@ export class SonioxMeetingSession {
   readonly #untoldGaps = new Set<MeetingTranscriptGap>();
   /** The first admission's; it names the meeting also when another one had to follow. */
   #executionId = "";
-  #admission: (MeetingAdmission & { admittedAtMs: number }) | null = null;
+  /** The last one is in force. One side may still be heard under an earlier one. */
+  readonly #admissions: Admission[] = [];
   #readmission: Promise<MeetingAdmission> | null = null;
   #captureMode: MeetingCaptureMode = "both";
   #startedAtMs = 0;
@@ -170,8 +173,9 @@ export class SonioxMeetingSession {
   }
 
   async stop(): Promise<CloudMeetingStop> {
-    const { admittedAtMs = 0 } = this.#admission ?? {};
-    const durationSeconds = Math.max(1, Math.ceil((Date.now() - admittedAtMs) / 1000));
+    const stoppedAtMs = Date.now();
+    // Whoever asked for another one that is still to come will cancel it.
+    const admissions = [...this.#admissions];
     this.#endWork();
     const streams = [...this.#streams.values()];
     await this.#waitForLastWords(streams);
@@ -181,22 +185,33 @@ export class SonioxMeetingSession {
     const failure = streams.find((stream) => stream.failure)?.failure;
     if (failure && this.#finalUtterances.length === 0) {
       // There is nothing to pay for; the service need not wait for this meeting to fall silent.
-      await this.#call("cancel", {}).catch(() => {});
+      await this.#cancelAdmissions(admissions).catch(() => {});
       throw failure;
     }
     this.#publish();
-    const finished = this.#call("finish", { durationSeconds }).catch((error) => {
-      console.warn("The end of a cloud meeting was not accepted:", errorMessage(error));
-      return { billedSeconds: null };
+    const bills = admissions.map((admission, index) => {
+      const endedAtMs = admissions[index + 1]?.admittedAtMs ?? stoppedAtMs;
+      const seconds = Math.ceil((endedAtMs - admission.admittedAtMs) / 1000);
+      return this.#finish(admission, Math.max(1, seconds));
     });
-    const answer = await awaitWithTimeout(finished, this.#patience.billMs, null);
+    const billed = await awaitWithTimeout(Promise.all(bills), this.#patience.billMs, []);
     return {
       utterances: [...this.#finalUtterances],
       diagnostics: {
         transcriptGaps: this.#readGaps(),
-        billedSeconds: answer?.billedSeconds || null,
+        billedSeconds: billed.reduce((sum, seconds) => sum + seconds, 0) || null,
       },
     };
+  }
+
+  async #finish(admission: Admission, durationSeconds: number): Promise<number> {
+    try {
+      const { billedSeconds } = await this.#call("finish", { durationSeconds }, admission);
+      return billedSeconds ?? 0;
+    } catch (error) {
+      console.warn("The end of a cloud meeting was not accepted:", errorMessage(error));
+      return 0;
+    }
   }
 
   /** A connection may have died a while ago, and nobody knows yet: then nothing is to be waited for. */
@@ -231,13 +246,22 @@ export class SonioxMeetingSession {
     this.#endWork();
     clearTimeout(this.#publishTimer);
     this.#closeSockets("cancelled");
-    if (this.#admission) await this.#call("cancel", {});
+    await this.#cancelAdmissions(this.#admissions);
   }
 
-  async #admit(traceId = "") {
-    const admission = await this.#askForAdmission(traceId);
-    this.#admission = { ...admission, admittedAtMs: Date.now() };
-    return this.#admission;
+  async #cancelAdmissions(admissions: readonly Admission[]): Promise<void> {
+    const cancel = (admission: Admission) => this.#call("cancel", {}, admission);
+    // The service has mostly ended the earlier ones itself, and says so.
+    for (const earlier of admissions.slice(0, -1)) cancel(earlier).catch(() => {});
+    const last = admissions.at(-1);
+    if (last) await cancel(last);
+  }
+
+  async #admit(traceId = ""): Promise<Admission> {
+    const granted = await this.#askForAdmission(traceId);
+    const admission = { ...granted, admittedAtMs: Date.now() };
+    this.#admissions.push(admission);
+    return admission;
   }
 
   async #askForAdmission(traceId: string): Promise<MeetingAdmission> {
@@ -458,13 +482,13 @@ export class SonioxMeetingSession {
 
   /** A meeting that the service has ended, as it does when it hears nothing for long, gets a new admission. */
   async #askForKey(source: MeetingSource): Promise<MeetingStreamGrant & { websocketUrl: string }> {
-    const asked = this.#admission;
+    const asked = this.#admissions.at(-1);
     try {
       const grant = await this.#call("key", { source, captureMode: this.#captureMode });
       return { ...grant, source };
     } catch (error) {
       if (!isRefusal(error)) throw error;
-      if (this.#admission !== asked) return this.#askForKey(source);
+      if (this.#admissions.at(-1) !== asked) return this.#askForKey(source);
       this.#readmission ??= this.#admit().finally(() => {
         this.#readmission = null;
       });
@@ -501,9 +525,12 @@ export class SonioxMeetingSession {
     return Math.max(0, (Date.now() - this.#startedAtMs) / 1000);
   }
 
-  #call<Action extends MeetingAction>(action: Action, body: MeetingActions[Action]["request"]) {
+  #call<Action extends MeetingAction>(
+    action: Action,
+    body: MeetingActions[Action]["request"],
+    admission = this.#admissions.at(-1),
+  ) {
     const { baseUrl } = this.#options.runtimePolicy.cloud;
-    const token = this.#admission?.meetingSessionToken ?? "";
-    return callMeetingAction(baseUrl, token, action, body);
+    return callMeetingAction(baseUrl, admission?.meetingSessionToken ?? "", action, body);
   }
 }
