@@ -40,12 +40,7 @@ import {
 } from "./history-rows.ts";
 import { ensureSchema } from "./history-schema.ts";
 import { inTransaction } from "./in-transaction.ts";
-import {
-  deleteHistorySetAside,
-  findHistorySetAside,
-  isUnreadable,
-  setHistoryAside,
-} from "./unreadable-history.ts";
+import { deleteHistorySetAside, isUnreadable, setHistoryAside } from "./unreadable-history.ts";
 
 // Recordings are stored, and wiped, in large pieces, and a deletion gives its room back to the disk.
 const NEW_FILE_SETTINGS = "PRAGMA page_size = 8192; PRAGMA auto_vacuum = INCREMENTAL;";
@@ -97,13 +92,6 @@ const MEETING_DRAFT = `SELECT request_id AS requestId, execution_mode AS executi
   duration_ms AS durationMs, utterances_json AS utterancesJson,
   speaker_names_json AS speakerNamesJson, diagnostics_json AS diagnosticsJson, status,
   error_message AS errorMessage FROM meeting_drafts`;
-
-/** Drafts of a meeting that may still be running stay. */
-const OLD_ROWS: Record<keyof HistoryPruneResult, [table: string, condition: string]> = {
-  requests: ["request_runs", "started_at < ?"],
-  meetings: ["meeting_runs", "created_at < ?"],
-  drafts: ["meeting_drafts", "updated_at < ? AND status IN ('recoverable', 'failed')"],
-};
 
 const HAS_OUTPUT = `trim(coalesce(final_text, '')) <> '' AND trim(coalesce(error_message, '')) = ''`;
 
@@ -458,23 +446,20 @@ export class HistoryStore {
     return last ? Date.parse(last) : null;
   }
 
-  holdsOlderThan(cutoffIso: string): boolean {
-    const isAnyOld = Object.values(OLD_ROWS).some(([table, condition]) =>
-      this.#get(`SELECT 1 FROM ${table} WHERE ${condition} LIMIT 1`, cutoffIso),
-    );
-    return isAnyOld || findHistorySetAside(this.#path, Date.parse(cutoffIso)).length > 0;
-  }
-
-  /** With a damaged file that was put aside before. */
+  /** With a damaged file that was put aside before. Drafts of a meeting that may still be running stay. */
   async pruneOlderThan(cutoffIso: string): Promise<HistoryPruneResult> {
     const cutoff = normalizeText(cutoffIso);
     const { eraser } = this.#requireOpen();
     if (!cutoff) return { requests: 0, meetings: 0, drafts: 0 };
     deleteHistorySetAside(this.#path, Date.parse(cutoff));
     const pruned = {
-      requests: await eraser.eraseInTurns(...OLD_ROWS.requests, cutoff),
-      meetings: await eraser.eraseInTurns(...OLD_ROWS.meetings, cutoff),
-      drafts: await eraser.eraseInTurns(...OLD_ROWS.drafts, cutoff),
+      requests: await eraser.eraseInTurns("request_runs", "started_at < ?", cutoff),
+      meetings: await eraser.eraseInTurns("meeting_runs", "created_at < ?", cutoff),
+      drafts: await eraser.eraseInTurns(
+        "meeting_drafts",
+        "updated_at < ? AND status IN ('recoverable', 'failed')",
+        cutoff,
+      ),
     };
     if (pruned.requests > 0) historyChanged.emit("requests");
     if (pruned.meetings + pruned.drafts > 0) historyChanged.emit("meetings");

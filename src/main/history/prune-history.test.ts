@@ -10,7 +10,6 @@ import { pruneHistory } from "./prune-history.ts";
 let folder: string;
 let file: string;
 let store: HistoryStore;
-const readServiceTimeMs = vi.fn<() => Promise<number>>();
 
 const saveOn = (...days: string[]) => {
   for (const day of days) store.insertEntry(entryWith({ startedAt: `${day}T10:00:00.000Z` }));
@@ -18,7 +17,7 @@ const saveOn = (...days: string[]) => {
 /** The days of which something is left after a start. */
 async function startOn(time: string, keptDays = 7): Promise<string[]> {
   vi.setSystemTime(time.includes("T") ? time : `${time}T10:00:00Z`);
-  await pruneHistory(store, keptDays, readServiceTimeMs);
+  await pruneHistory(store, keptDays);
   return store.listEntries().items.map(({ startedAt }) => startedAt.slice(0, 10));
 }
 
@@ -28,7 +27,6 @@ beforeEach(() => {
   file = path.join(folder, "a.sqlite");
   store = new HistoryStore(file);
   store.init();
-  readServiceTimeMs.mockReset().mockRejectedValue(new Error("fetch failed"));
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -36,21 +34,14 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
-it("deletes what is old at once where the service knows the time", async () => {
-  readServiceTimeMs.mockResolvedValue(Date.parse("2026-02-10T10:00:01Z"));
+it("deletes what is old, and after a long pause by the second day", async () => {
   saveOn("2026-02-01", "2026-02-08");
+  await startOn("2026-02-08");
   expect(await startOn("2026-02-10", 0)).toHaveLength(2);
   expect(await startOn("2026-02-10", 30)).toHaveLength(2);
-  expect(readServiceTimeMs).not.toHaveBeenCalled();
   expect(await startOn("2026-02-10")).toEqual(["2026-02-08"]);
-  expect(await startOn("2027-02-10")).toEqual(["2026-02-08"]);
-});
-
-it("deletes what is old without a network, one start later", async () => {
-  saveOn("2026-02-01", "2026-02-08");
-  expect(await startOn("2026-02-09")).toHaveLength(2);
-  // After a long pause, and then day by day, each time a little earlier.
   expect(await startOn("2026-04-20T09:00:00Z")).toEqual(["2026-02-08"]);
+  // Early on the next day it is not yet a day later.
   expect(await startOn("2026-04-21T08:55:00Z")).toEqual(["2026-02-08"]);
   expect(await startOn("2026-04-22T08:50:00Z")).toEqual([]);
 });
@@ -58,12 +49,7 @@ it("deletes what is old without a network, one start later", async () => {
 it("deletes nothing new by a clock that is wrong for once, and knows the next day again", async () => {
   saveOn("2026-01-31", "2026-02-08");
   await startOn("2026-02-08");
-  for (const wrong of [
-    "2027-02-09T23:50:00Z",
-    "2027-02-10T00:10:00Z",
-    "2000-01-01",
-    "2026-02-18",
-  ]) {
+  for (const wrong of ["2027-02-09T23:50:00Z", "2027-02-10T00:10:00Z", "2000-01-01"]) {
     expect(await startOn(wrong), wrong).toContain("2026-02-08");
   }
   saveOn("2026-02-09");

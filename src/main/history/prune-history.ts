@@ -2,23 +2,17 @@ import type { HistoryStore } from "./history-store.ts";
 
 const DAY_MS = 86_400_000;
 const RETENTION_DAYS: readonly number[] = [7, 30, 90];
+/** A clock that has moved further since the last start may be wrong, and would erase everything. */
+const MAX_PAUSE_MS = 14 * DAY_MS;
 
 /**
- * Deletes what is older than its owner wants to keep; any other number of days keeps everything.
- *
- * A clock that runs ahead for once must not erase what is new. So before anything goes, the service is
- * asked for the time. Where it doesn't answer, only that goes which was old at an earlier start, too.
+ * Deletes what is older than its owner wants to keep; any other number of days keeps everything. After
+ * a long pause it waits for a start on another day, which agrees with this one.
  */
-export async function pruneHistory(
-  store: HistoryStore,
-  days: number,
-  readServiceTimeMs: () => Promise<number>,
-): Promise<void> {
-  const cutoffAt = (timeMs: number) => new Date(timeMs - days * DAY_MS).toISOString();
-  const isAnyOld = RETENTION_DAYS.includes(days) && store.holdsOlderThan(cutoffAt(Date.now()));
-  const serviceTimeMs = isAnyOld ? await readServiceTimeMs().catch(() => Number.NaN) : Number.NaN;
-  const agreedMs = Math.min(Date.now(), serviceTimeMs);
-  const lastStartMs = store.noteStart(agreedMs || Date.now());
-  const surelyMs = agreedMs || lastStartMs;
-  if (isAnyOld && surelyMs) await store.pruneOlderThan(cutoffAt(surelyMs));
+export async function pruneHistory(store: HistoryStore, days: number): Promise<void> {
+  const nowMs = Date.now();
+  const lastStartMs = store.noteStart(nowMs);
+  const isClockRight = lastStartMs !== null && nowMs - lastStartMs <= MAX_PAUSE_MS;
+  if (!isClockRight || !RETENTION_DAYS.includes(days)) return;
+  await store.pruneOlderThan(new Date(nowMs - days * DAY_MS).toISOString());
 }

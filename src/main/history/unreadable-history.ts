@@ -20,17 +20,12 @@ export function setHistoryAside(file: string): void {
   }
 }
 
-/** The files that were put aside before a time, or all there are. */
-export function findHistorySetAside(file: string, beforeMs = Infinity): string[] {
+/** Whoever clears the requests means these, too. Nobody can pick the meetings out of the file. */
+export function deleteHistorySetAside(file: string, beforeMs = Infinity): void {
   const folder = path.dirname(file);
   const prefix = path.basename(file) + UNREADABLE;
-  return fs
-    .readdirSync(folder)
-    .filter((name) => name.startsWith(prefix) && parseInt(name.slice(prefix.length), 10) < beforeMs)
-    .map((name) => path.join(folder, name));
-}
-
-/** Whoever clears the requests means these, too. Nobody can pick the meetings out of the file. */
-export function deleteHistorySetAside(file: string, beforeMs?: number): void {
-  for (const part of findHistorySetAside(file, beforeMs)) fs.rmSync(part);
+  for (const name of fs.readdirSync(folder)) {
+    const isMeant = name.startsWith(prefix) && parseInt(name.slice(prefix.length), 10) < beforeMs;
+    if (isMeant) fs.rmSync(path.join(folder, name));
+  }
 }

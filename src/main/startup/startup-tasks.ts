@@ -1,6 +1,5 @@
 import { RUNTIME_POLICY } from "../app/runtime-policy.ts";
 import { logStartup } from "../app/startup-log.ts";
-import { electronNetFetch } from "../cloud/cloud-fetch.ts";
 import { trustedRootsFor } from "../cloud/trusted-roots.ts";
 import { ensurePanelWindowWarm } from "../copilot-panel/panel-sessions.ts";
 import type { OpenedHistory } from "../history/open-history.ts";
@@ -14,17 +13,6 @@ import {
   createStartupBackgroundCoordinator,
   type StartupBackgroundCoordinator,
 } from "./background-coordinator.ts";
-
-/** The local model is loaded after this. */
-const SERVICE_TIME_TIMEOUT_MS = 3000;
-
-async function readServiceTimeMs(): Promise<number> {
-  const answer = await electronNetFetch(RUNTIME_POLICY.cloud.baseUrl, {
-    method: "HEAD",
-    signal: AbortSignal.timeout(SERVICE_TIME_TIMEOUT_MS),
-  });
-  return Date.parse(answer.headers.get("date") ?? "");
-}
 
 /** What waits until the first window stands and can be used. */
 export function createStartupTasks({
@@ -59,11 +47,7 @@ export function createStartupTasks({
         name: "history-prune",
         run: () =>
           history.store &&
-          pruneHistory(
-            history.store,
-            liveSettings.getConfig().app.privacy.historyRetentionDays,
-            readServiceTimeMs,
-          ),
+          pruneHistory(history.store, liveSettings.getConfig().app.privacy.historyRetentionDays),
       },
       {
         name: "local-model",
