@@ -10,12 +10,10 @@ import { takeClipboardTurn } from "../text-delivery/clipboard-turns.ts";
 import { dispatchOverlayAction } from "./dispatch-overlay-action.ts";
 
 const desktop = vi.hoisted(() => ({ clipboard: "" }));
-vi.mock("electron", async () => ({
-  ...(await import("../surfaces/fake-shell.fixture.ts")),
-  clipboard: {
-    writeText: async (text: string) => {
-      desktop.clipboard = text;
-    },
+vi.mock("electron", () => import("../surfaces/fake-shell.fixture.ts"));
+vi.mock("../text-delivery/write-clipboard-text.ts", () => ({
+  writeClipboardText: async (text: string) => {
+    desktop.clipboard = text;
   },
 }));
 
