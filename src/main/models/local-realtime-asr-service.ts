@@ -31,7 +31,7 @@ const NO_SESSION = "Local realtime audio session is not active.";
 export type RewarmOutcome = { rewarmed: true } | { rewarmed: false; reason: "active-session" };
 
 type ModelKind = RealtimeModelConfig["modelKind"];
-type Load = { key: string; done: Promise<void> };
+type Load = { key: string; modelDir: string; done: Promise<void> };
 
 /**
  * Speech recognition on this computer, by one helper program that holds one model and hears one
@@ -156,12 +156,12 @@ export class LocalRealtimeAsrService extends EventEmitter<{ event: [LocalSpeechE
     if (this.#isChangingModel) {
       throw new Error("A local dictation model change is already in progress.");
     }
+    // A download that has taken minutes must not fail because of another model.
     const isHeld = this.#loaded?.modelDir === modelDir;
-    // A download that has taken minutes must not fail because somebody speaks to another model.
     if (isHeld && this.#isInUse()) {
       throw new Error("Stop Local Dictation before changing its model files.");
     }
-    if (this.#load || this.#rewarm) {
+    if (this.#load?.modelDir === modelDir || (isHeld && this.#rewarm)) {
       throw new Error(
         "Wait for the local dictation model to finish loading before changing its files.",
       );
@@ -231,7 +231,8 @@ export class LocalRealtimeAsrService extends EventEmitter<{ event: [LocalSpeechE
       await this.#load.done.catch(() => {});
     }
     if (this.#loaded?.key === key) return;
-    const load: Load = { key, done: this.#loadModel(config, key) };
+    const { modelDir } = config;
+    const load: Load = { key, modelDir, done: this.#loadModel(config, key) };
     this.#load = load;
     try {
       await load.done;

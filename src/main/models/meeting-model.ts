@@ -7,7 +7,7 @@ import { getLocalTranscriptionModelRoot } from "./dictation-models.ts";
 import type { InstallListener } from "./install-progress.ts";
 import { inspectInstalledModel } from "./installed-model.ts";
 import { MEETING_DIARISATION_FILE } from "./local-model-files.ts";
-import { downloadModel } from "./model-download.ts";
+import { downloadModel, type ModelDownloadOptions } from "./model-download.ts";
 import { getLocalModelManifest } from "./model-downloads.ts";
 import { getVerifiedInstallStatus } from "./model-installer.ts";
 import type { ModelLocation } from "./model-staging.ts";
@@ -35,11 +35,14 @@ export function getMeetingModelStatus(): LocalModelStatus {
   return { ...status, progressPct: status.pct, modelSize: LOCAL_MEETING_MODEL_ID };
 }
 
-export async function downloadMeetingModel(onProgress: InstallListener): Promise<LocalModelStatus> {
+export async function downloadMeetingModel(
+  onProgress: InstallListener,
+  options: ModelDownloadOptions = {},
+): Promise<LocalModelStatus> {
   const { label } = LOCAL_MEETING_MODEL_CATALOG;
   const location = locate();
   // To download it again is the only way to mend it. What is damaged counts as missing after a check.
   await inspectInstalledModel(location.finalDir, location.manifest);
-  await downloadModel(location, onProgress, { label, readyLabel: "Models ready" });
+  await downloadModel(location, onProgress, { label, readyLabel: "Models ready" }, options);
   return getMeetingModelStatus();
 }

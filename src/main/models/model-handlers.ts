@@ -33,7 +33,11 @@ import {
 import type { InstallListener } from "./install-progress.ts";
 import { getLocalCleanupService } from "./local-cleanup-service.ts";
 import { getLocalRealtimeAsrService } from "./local-realtime-asr-service.ts";
-import { downloadMeetingModel, getMeetingModelStatus } from "./meeting-model.ts";
+import {
+  downloadMeetingModel,
+  getMeetingModelPaths,
+  getMeetingModelStatus,
+} from "./meeting-model.ts";
 
 type ProgressChannel =
   | "local-transcription-model-download-progress"
@@ -165,7 +169,14 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   registry.handle("download-local-meeting-model", () =>
     download(
       "meeting-model-download-progress",
-      downloadMeetingModel,
+      (onProgress) =>
+        downloadMeetingModel(onProgress, {
+          withPromotionLock: (promote) =>
+            getLocalRealtimeAsrService().withModelFilesReleased(
+              getMeetingModelPaths().multitalkerDir,
+              promote,
+            ),
+        }),
       "Tovrin Local Meetings download failed.",
     ),
   );
