@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, vi } from "vitest";
+import { getUserFacingError } from "../../shared/errors/user-facing-error.ts";
 import { LOCAL_DICTATION_MODEL_IDS } from "../../shared/settings/local-model-ids.ts";
 import { getModelDirectory } from "./dictation-models.ts";
 import { LocalRealtimeAsrService } from "./local-realtime-asr-service.ts";
@@ -145,6 +146,14 @@ it("loads the earlier model again after another one failed, and says what is wro
   await expect(service.startSession("one", german)).rejects.toThrow("is not downloaded");
   await service.startSession("two", english);
   expect(script.commands()).toEqual(["load", "load", "load", "start"]);
+});
+
+it("says why a meeting's model doesn't load", async () => {
+  script.answer = () => Promise.reject(new Error("Not enough memory: 3.1 GB needed"));
+  const failure = await service.startSession("one", meeting).catch((error: unknown) => error);
+  const told = getUserFacingError(failure, { operation: "Meetings" });
+  expect(told.message).toMatch(/^Check their model in Settings/);
+  expect(told.diagnosticText).toContain("Not enough memory: 3.1 GB needed");
 });
 
 it("gives a model's memory back, but not while somebody speaks", async () => {

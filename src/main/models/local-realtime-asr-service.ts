@@ -248,6 +248,7 @@ export class LocalRealtimeAsrService extends EventEmitter<{ event: [LocalSpeechE
       await this.#startHelper();
       await this.#request("load", config, LOAD_TIMEOUT_MS);
     } catch (error) {
+      console.warn("[local-asr] A model didn't load:", errorMessage(error));
       throw explainLoadFailure(config, error);
     }
     this.#loaded = { key, modelDir: config.modelDir };
@@ -308,7 +309,8 @@ const createSpeechHelper = (): PersistentJsonHelper =>
 /** Says what to do in Settings when the files are why a model doesn't load. */
 function explainLoadFailure({ modelKind, modelDir }: RealtimeModelConfig, cause: unknown): unknown {
   if (modelKind !== "nemotron") {
-    return new Error("The local meeting model couldn't be started.", { cause });
+    const reason = errorMessage(cause);
+    return new Error(`The local meeting model couldn't be started: ${reason}`, { cause });
   }
   const model = sanitizeLocalTranscriptionModel(path.basename(modelDir));
   const files = statusForInstall(modelDir, getLocalModelManifest(model));

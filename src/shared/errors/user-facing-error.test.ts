@@ -29,7 +29,11 @@ describe("getUserFacingError", () => {
       "A meeting on this computer has to wait until the local dictation has ended.",
     ],
     ["LOCAL_MEETINGS_NOT_READY", "Meetings", "Download Tovrin Local Meetings first."],
-    ["LOCAL_MEETINGS_NOT_READY", "Meetings", "The local meeting model couldn't be started."],
+    [
+      "LOCAL_MEETINGS_NOT_READY",
+      "Meetings",
+      "The local meeting model couldn't be started: load timed out after 120000 ms.",
+    ],
     [
       "MEETING_TRANSCRIPTION_PAUSED",
       "Meetings",

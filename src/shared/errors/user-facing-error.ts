@@ -194,7 +194,7 @@ const DEFINITIONS = {
   localMeetings: {
     code: "LOCAL_MEETINGS_NOT_READY",
     title: "Local meetings aren't ready",
-    message: "Download their model in Settings → Meetings, or choose Cloud there.",
+    message: "Check their model in Settings → Meetings, or choose Cloud there.",
     action: openSettings("open-meeting-settings"),
   },
   settings: {
@@ -263,6 +263,8 @@ const DEFINITION_RULES: readonly (readonly [DefinitionKey, RegExp])[] = [
   ["unrewritten", /dictation failed, using transcription/],
   // A refused meeting brings the service's whole answer as its text.
   ["update", /update_required/],
+  // The speech program's own words follow: of memory, of files, of time.
+  ["localMeetings", /download tovrin local meetings first|meeting model couldn't be started/],
   // Before all words: what follows may be the page of a gateway, which says anything.
   ["unavailable", /\(5\d\d\)|api error: 5\d\d|could not connect the \w+ soniox stream/],
   ["cloudMeetings", /does not include cloud meetings/],
@@ -286,7 +288,6 @@ const DEFINITION_RULES: readonly (readonly [DefinitionKey, RegExp])[] = [
   ["modelInUse", /before changing its (?:model )?files|on this computer has to wait/],
   ["localDictation", /before using local dictation|dictation model couldn't be started/],
   ["cloudRetry", /another try runs in the cloud/],
-  ["localMeetings", /download tovrin local meetings first|meeting model couldn't be started/],
   ["model", /model.*download|download.*model|checksum|disk space/],
   [
     "settings",
