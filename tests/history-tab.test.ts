@@ -356,6 +356,22 @@ it("takes to the cloud what was heard here only by a press that says so", async 
   await page.close();
 });
 
+it("shows when a meeting ended, and at once who spoke in it", async () => {
+  const page = await openHistory({ meetings: 1, context: { timezoneId: "UTC" } });
+  await page.getByRole("tab", { name: "Meetings", exact: true }).last().click();
+  await shown(page, "Completed").waitFor();
+  await shown(page, "January 5, 2026 at 10:00 AM").waitFor();
+  await shown(page, "Speaker 1: Ada").waitFor();
+  await page.evaluate(() => {
+    const [meeting] = stored.meetings;
+    const speakerNamesJson = '{"Speaker 1":"Robin"}';
+    script.answers.getMeetingEntry = { item: { ...meeting, speakerNamesJson } };
+    script.send("onHistoryChanged", "meetings");
+  });
+  await shown(page, "Speaker 1: Robin").waitFor();
+  await page.close();
+});
+
 it("deletes the draft of a meeting that was never saved, but of none that still runs", async () => {
   const draft = { requestId: "lost", startedAt: "2026-01-05T10:00:00.000Z", utterances: [1, 2] };
   const page = await openHistory({

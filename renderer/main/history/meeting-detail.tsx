@@ -55,6 +55,7 @@ export function MeetingDetailView({ item }: { item: ShownMeeting }) {
       >
         <HistoryModeBadge mode="meeting" />
       </HistoryDetailHeader>
+      <HistoryDetailCard label="Completed" value={formatDate(item.completedAt)} />
       <SavedTranscript item={item} />
       {item.speakerNamesJson !== undefined && (
         <HistoryDetailCard copy label="Speaker Names" value={buildSpeakerNamesText(item)} />

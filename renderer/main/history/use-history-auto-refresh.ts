@@ -38,8 +38,10 @@ export function useHistoryAutoRefresh(): void {
       subscribeHistoryRequestsUpdated(() => refreshIfShown("requests")),
       subscribeMeetingHistoryUpdated(() => refreshIfShown("meetings")),
       bridge().onHistoryChanged((kind) => {
-        if (kind === "meetings") emitMeetingHistoryUpdated();
-        else emitHistoryRequestsUpdated();
+        if (kind === "requests") return emitHistoryRequestsUpdated();
+        // Its speakers may have been named while somebody reads it.
+        void queryClient.invalidateQueries({ queryKey: HISTORY_KEYS.meetingEntries });
+        emitMeetingHistoryUpdated();
       }),
     ];
     return () => {

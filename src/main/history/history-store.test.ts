@@ -332,8 +332,11 @@ it("tells of each thing that is saved or pruned, and of nothing else", async () 
   store.updateEntryById(id + 1, entryWith({ requestId: "gone" }));
   store.upsertMeetingDraft({ requestId: "m-1" });
   expect(changes).toEqual(["requests", "requests"]);
+  store.nameMeetingSpeakers("m-1", { speakerNames: { You: "Anna" } });
   store.finalizeMeetingDraft("m-1", {});
   store.finalizeMeetingDraft("m-1", {});
+  expect(changes.splice(2)).toEqual(["meetings"]);
+  store.nameMeetingSpeakers("m-1", { speakerNames: { You: "Anna" } });
   expect(changes.slice(2)).toEqual(["meetings"]);
   await store.pruneOlderThan(startedAt(1));
   await store.pruneOlderThan("2100-01-01T00:00:00.000Z");

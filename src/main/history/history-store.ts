@@ -402,7 +402,7 @@ export class HistoryStore {
       finalText,
     }: Lenient<Pick<MeetingFinalizePayload, "speakerNames" | "finalText">>,
   ): void {
-    this.#change(
+    const named = this.#change(
       `UPDATE meeting_runs SET speaker_names_json = :speaker_names_json, final_text = :final_text
        WHERE request_id = :request_id`,
       {
@@ -411,6 +411,7 @@ export class HistoryStore {
         final_text: normalizeText(finalText),
       },
     );
+    if (named > 0) historyChanged.emit("meetings");
   }
 
   /** Turns a draft into a saved meeting. Asked again, it answers the meeting that was saved first. */
