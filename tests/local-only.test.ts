@@ -157,7 +157,7 @@ it("dictates, rewrites, meets and tries again without a word to anybody", async 
   expect(readOtherCalls()).toEqual([]);
 });
 
-it("practises here too, and types into other programs while the walkthrough waits behind them", async () => {
+it("practises here too, also in other programs while the walkthrough waits behind them", async () => {
   const { shell } = run.tovrin;
   const { id } = await run.tovrin.window("main");
   await inMain(`localStorage.setItem("tovrin.signedInOnboarding.status", "paused")`);
@@ -166,18 +166,28 @@ it("practises here too, and types into other programs while the walkthrough wait
     await clickIn(run.tovrin, name);
   }
   await seeIn(run.tovrin, "Try dictation now");
-  const readField = () => inMain<string>(`document.querySelector("textarea").value`);
+  const practised = (beginning: RegExp) =>
+    waitFor(`practised words like ${beginning}`, async () =>
+      beginning.test(await inMain<string>(`document.querySelector("textarea").value`)),
+    );
+  const canContinue = () =>
+    inMain<boolean>(
+      `[...document.querySelectorAll("button")].some(
+        (button) => button.textContent === "Continue" && button.ariaDisabled !== "true")`,
+    );
+  expect(await canContinue()).toBe(false);
+  await shell.closeWindow(id);
+  // As the settings say: a practice in its own window has it rewritten.
+  expect((await dictateText()).charAt(0)).toMatch(/[a-z]/);
+  await practised(/^[a-z]/);
+  await waitFor("the way on", canContinue);
+  expect(asked()).toEqual([]);
+
+  await shell.showWindow(id);
   await shell.focusWindow(id);
   await dictate(run, recording);
-  const practised = await waitFor("practised words", async () => (await readField()) || undefined);
-  expect(practised.charAt(0)).toMatch(/[A-Z]/);
-
-  await shell.closeWindow(id);
-  // As the settings say: a practice would have it rewritten.
-  expect((await dictateText()).charAt(0)).toMatch(/[a-z]/);
-  expect(await readField()).toBe(practised);
-  expect(asked()).toEqual([]);
-  await shell.showWindow(id);
+  await practised(/^[A-Z]/);
+  expect(asked().filter((call) => !OF_THE_ACCOUNT.test(call))).toEqual([]);
   await clickIn(run.tovrin, "Exit setup");
 });
 

@@ -28,8 +28,7 @@ export function usePracticeSession(feature: OnboardingPracticeFeature) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the text as it is when speaking begins
   useEffect(() => {
-    // What is said into another program is none of this field's.
-    if (!seenId || !document.hasFocus()) return;
+    if (!seenId) return;
     setSession({ id: seenId, textBefore: text });
     setError("");
   }, [seenId]);

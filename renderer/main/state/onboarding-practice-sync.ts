@@ -12,8 +12,8 @@ function getOnboardingPracticeSelection(): PracticeSelection {
 }
 
 /**
- * Keeps the engine told which practice step is shown; one that reloaded is told again. Whoever speaks
- * into another program practises nothing, though the walkthrough waits behind it.
+ * Keeps the engine told which practice step is shown; one that reloaded is told again. What is said
+ * into another program counts as practised too, but runs by the settings, like any other day.
  */
 export function syncOnboardingPracticeToEngine(): () => void {
   let sent = "";
