@@ -102,6 +102,8 @@ function contentPolicy(): Plugin {
 
 export default defineConfig({
   main: {
+    // The page's link to the film opens only when the controller knows its address too.
+    envPrefix: ["MAIN_VITE_", "RENDERER_VITE_MEDIA_BASE_URL"],
     plugins: [applicationFolder()],
     build: {
       outDir: join(APP_FOLDER, "src/main"),

@@ -34,6 +34,10 @@ it("plays the film with its captions, opens the help center, and no other addres
   await inGuide("void film.play().catch(() => {})");
   const hasFailed = () => inGuide<boolean>(`/couldn't be loaded/.test(guide.innerText)`);
   await waitFor("the failure to be told", hasFailed);
+  await click("#view-how-it-works [role=alert] a");
+  await waitFor("the film in the browser", async () =>
+    (await tovrin.shell.openedAddresses()).includes(`${cloud.baseUrl}/marketing/tovrin-demo.mp4`),
+  );
   await click("#view-how-it-works [role=alert] + button");
 
   await inGuide(`film.play().then(() => {

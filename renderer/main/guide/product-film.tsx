@@ -1,7 +1,8 @@
 import { useState } from "react";
-import { WEB_CONTENT_PATHS } from "../../../src/shared/cloud/web-content-paths.ts";
+import { getFilmAddress, WEB_CONTENT_PATHS } from "../../../src/shared/cloud/web-content-paths.ts";
 import { Button } from "../../ui/button.tsx";
 import { DescriptionText } from "../layout/texts.tsx";
+import { InlineLink } from "../settings/inline-link.tsx";
 import { focusActiveTab } from "../shell/tab-strip.tsx";
 import poster from "./film-poster.jpg";
 
@@ -15,14 +16,25 @@ export function ProductFilm({ webBaseUrl }: { webBaseUrl: string }) {
     focusActiveTab();
     setFailed(false);
   };
-  // Set when the application is built; on a development machine one service plays both hosts.
-  const mediaBaseUrl = import.meta.env.RENDERER_VITE_MEDIA_BASE_URL || webBaseUrl;
+  const address = getFilmAddress(webBaseUrl);
+  const host = URL.parse(address)?.host;
 
   if (hasFailed) {
     return (
       <div className="grid aspect-video place-content-center justify-items-center gap-4 rounded-xl bg-muted">
-        <DescriptionText role="alert">
+        <DescriptionText role="alert" className="text-center">
           The film couldn't be loaded. Check your connection, then try again.
+          {host && (
+            <span className="block">
+              You can also open it at{" "}
+              <InlineLink asChild>
+                <a href={address} target="_blank" rel="noreferrer">
+                  {host}
+                </a>
+              </InlineLink>
+              .
+            </span>
+          )}
         </DescriptionText>
         <Button variant="outline" onClick={tryAgain}>
           Try again
@@ -42,7 +54,7 @@ export function ProductFilm({ webBaseUrl }: { webBaseUrl: string }) {
       className="aspect-video w-full rounded-xl bg-muted"
     >
       <source
-        src={`${mediaBaseUrl}${WEB_CONTENT_PATHS.film}?v=${FILM_VERSION}`}
+        src={`${address}?v=${FILM_VERSION}`}
         type="video/mp4"
         onError={() => setFailed(true)}
       />

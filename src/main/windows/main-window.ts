@@ -5,7 +5,7 @@ import {
   nativeTheme,
   shell,
 } from "electron";
-import { WEB_CONTENT_PATHS } from "../../shared/cloud/web-content-paths.ts";
+import { getFilmAddress, WEB_CONTENT_PATHS } from "../../shared/cloud/web-content-paths.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import { createNotice } from "../../shared/notice.ts";
 import type { OverlayAction } from "../../shared/overlay/overlay-action.ts";
@@ -33,7 +33,8 @@ import { showTrayBalloon } from "./tray-icon.ts";
 
 const DEFAULT_WIDTH = 960;
 const DEFAULT_HEIGHT = 700;
-const HELP_CENTER = RUNTIME_POLICY.auth.tovauth.webBaseUrl + WEB_CONTENT_PATHS.helpCenter;
+const { webBaseUrl } = RUNTIME_POLICY.auth.tovauth;
+const GUIDE_LINKS = [webBaseUrl + WEB_CONTENT_PATHS.helpCenter, getFilmAddress(webBaseUrl)];
 
 const CLOSE_TO_TRAY_NOTICE = {
   title: "Tovrin is still running",
@@ -105,16 +106,16 @@ export function createMainWindow(
       if (!window.isVisible()) window.minimize();
     });
   }
-  letOpenHelpCenter(window);
+  letOpenGuideLinks(window);
   startLoadingSurfacePage(window, "main");
 }
 
-/** The one address that the page may open, and only in the user's own browser. */
-function letOpenHelpCenter({ webContents }: BrowserWindow): void {
+/** The only addresses that the page may open, and only in the user's own browser. */
+function letOpenGuideLinks({ webContents }: BrowserWindow): void {
   webContents.setWindowOpenHandler(({ url }) => {
-    if (url === HELP_CENTER) {
+    if (GUIDE_LINKS.includes(url)) {
       shell.openExternal(url).catch((error) => {
-        console.warn("Failed to open the help center:", errorMessage(error));
+        console.warn("Failed to open a link of the guide:", errorMessage(error));
       });
     }
     return { action: "deny" };
