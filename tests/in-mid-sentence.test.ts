@@ -7,7 +7,7 @@ import { afterEach, beforeEach, expect, it } from "vitest";
 import { CLOUD_PATHS } from "../src/shared/cloud/protocol.ts";
 import { type DictationRun, startDictation, useTransport } from "./harness/dictation.ts";
 import { readLiveTranscript } from "./harness/spoken-dictation.ts";
-import { waitFor } from "./harness/start-shell.ts";
+import { type ShellOptions, waitFor } from "./harness/start-shell.ts";
 import { startTovrin } from "./harness/start-tovrin.ts";
 
 // Whatever ends Tovrin, what was said by then is found in the history.
@@ -17,14 +17,17 @@ const SENTENCE = "the meeting starts at ten in the morning";
 
 let home: string;
 let run: DictationRun;
-beforeEach(async () => {
+beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), "tovrin-mid-sentence-"));
-  run = await startDictation({ sentence: SENTENCE, home, platform: "win32" });
 });
 afterEach(async () => {
   await run?.stop();
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
+
+async function start(options: ShellOptions = { platform: "win32" }): Promise<void> {
+  run = await startDictation({ sentence: SENTENCE, home, ...options });
+}
 
 function readHistory() {
   const history = new DatabaseSync(join(home, HISTORY), { readOnly: true });
@@ -40,6 +43,7 @@ it.each([
   { when: "while somebody speaks", isReleased: false },
   { when: "while the text is being written", isReleased: true },
 ])("keeps all when closed $when, and says so at the next start", async ({ isReleased }) => {
+  await start();
   run.cloud.script.answerNext({ transcript: SENTENCE, content: SENTENCE, delayMs: 20_000 });
   await run.press();
   const heard = await readLiveTranscript(run);
@@ -67,10 +71,13 @@ it.each([
 });
 
 it("says that a text was not written which waited for held keys when it was closed", async () => {
+  await start();
   run.cloud.script.answerNext({ transcript: SENTENCE, content: SENTENCE });
-  await run.hold(1500);
   await run.press();
-  await delay(1500);
+  await readLiveTranscript(run);
+  await run.release();
+  await run.press();
+  await delay(3000);
   await run.tovrin.shell.quit();
   await run.tovrin.exited;
   await run.release();
@@ -81,15 +88,23 @@ it("says that a text was not written which waited for held keys when it was clos
   ]);
 });
 
-it("keeps what is being said when Windows shuts down", async () => {
-  await run.press();
-  const heard = await readLiveTranscript(run);
-  await run.tovrin.shell.endSession();
-  expect(await run.tovrin.exited, "Windows had to end it").toBe(0);
-  expect(readHistory()).toMatchObject([{ words: expect.stringContaining(heard) }]);
-});
+it.each([
+  { system: "Windows", options: { platform: "win32" }, end: "endSession" },
+  { system: "Linux", options: {}, end: "shutDown" },
+] as const)(
+  "keeps what is being said when $system shuts down",
+  async ({ system, options, end }) => {
+    await start(options);
+    await run.press();
+    const heard = await readLiveTranscript(run);
+    await run.tovrin.shell[end]();
+    expect(await run.tovrin.exited, `${system} had to end it`).toBe(0);
+    expect(readHistory()).toMatchObject([{ words: expect.stringContaining(heard) }]);
+  },
+);
 
 it("waits for a text that is all that will be left when Windows shuts down", async () => {
+  await start();
   await useTransport(run, "batch");
   await run.tovrin.inPage("main", "api.saveConfig({ app: { privacy: { persistAudio: false } } })");
   run.cloud.script.answerNext({ transcript: SENTENCE, content: SENTENCE, delayMs: 1500 });
