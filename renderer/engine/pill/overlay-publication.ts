@@ -17,6 +17,7 @@ import { resetImproveWriting } from "../state/improve-writing.ts";
 import {
   getAwaitedRecording,
   isCurrent,
+  isInPanel,
   recordingLifecycle,
   state,
 } from "../state/runtime-state.ts";
@@ -76,7 +77,9 @@ function describePill(): IndicatorState {
   const awaited = getAwaitedRecording();
   if (phase === "idle") {
     if (meetingPill) return meetingPill;
-    if (awaited) return buildVoiceProcessingIndicatorPayload(getIndicatorOptions(awaited));
+    if (awaited && !isInPanel(awaited)) {
+      return buildVoiceProcessingIndicatorPayload(getIndicatorOptions(awaited));
+    }
     return { phase, mode: "none", text: state.dictationStatusText, overlay: {} };
   }
   if (phase === "preparing") return buildVoiceStartingIndicatorPayload(getIndicatorOptions());

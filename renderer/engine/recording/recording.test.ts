@@ -975,6 +975,7 @@ test.each([
   expect(api.pasteText.mock.calls.map(([text]) => text)).toEqual(
     speaksOn ? ["into the letter"] : [],
   );
+  if (speaksOn) expect(api.setIndicatorState.mock.lastCall?.[0].phase).toBe("idle");
   expect(copilotChatPanelResult).not.toHaveBeenCalled();
   await hold(40_000);
   await until(() => copilotChatPanelResult.mock.calls.length > 0);

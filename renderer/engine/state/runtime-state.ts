@@ -129,6 +129,9 @@ export function releaseRecording(recording: VoiceRecording): void {
   }
 }
 
+/** Its answer is read there, and the pill needn't tell how far it is. */
+export const isInPanel = ({ atCursor }: VoiceRecording): boolean => atCursor.signal.aborted;
+
 /**
  * Its answer opens in the panel: what was said since needn't wait for its end. Answers whether the panel
  * may take the keyboard: not from somebody who speaks on, or awaits a text where they are.
@@ -136,7 +139,7 @@ export function releaseRecording(recording: VoiceRecording): void {
 export function passToPanel(recording: VoiceRecording | undefined): boolean {
   recording?.atCursor.abort();
   const underWay = recordingLifecycle.isBusy ? [...unfinished, current] : [...unfinished];
-  return underWay.every(({ atCursor }) => atCursor.signal.aborted);
+  return underWay.every(isInPanel);
 }
 
 /** Whether its end is still to come. */
@@ -154,7 +157,8 @@ export const getWrittenRecordings = (): readonly VoiceRecording[] =>
 /** The one that the pill shows while nobody speaks: the newest that isn't waiting for another. */
 export function getAwaitedRecording(): VoiceRecording | undefined {
   const written = getWrittenRecordings();
-  return written.findLast(({ isReady }) => !isReady) ?? written.at(-1);
+  const awaited = written.filter((recording) => !isInPanel(recording));
+  return awaited.findLast(({ isReady }) => !isReady) ?? awaited.at(-1) ?? written.at(-1);
 }
 
 function refuseWrite(key: string): never {
