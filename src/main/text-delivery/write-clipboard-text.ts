@@ -36,7 +36,7 @@ export async function writeClipboardText(
   front?: FrontProgram | Promise<FrontProgram>,
 ): Promise<void> {
   if (process.platform === "darwin") return clipboard.writeText(text);
-  if (process.platform !== "win32") {
+  if (process.platform === "linux") {
     await writeAroundSelection(text);
     if ((await front)?.wantsSelection) await clipboard.selection.writeText(text);
     return;
