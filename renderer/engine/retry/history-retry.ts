@@ -72,8 +72,7 @@ export function createHistoryRetryProcessor({
     const selectedTextCapture = createEmptySelectedTextCapture();
     const requestId = createRetryRequestId(item.requestId);
 
-    let output = createEmptyPipelineResult("cloud");
-    const outcome = await runProcessingPipeline({
+    const { output, outcome } = await runProcessingPipeline({
       transcribeAudio,
       mode,
       audioBlob: new Blob([audioBytes], { type: audioMimeType }),
@@ -86,10 +85,13 @@ export function createHistoryRetryProcessor({
       attemptKind: "retry",
       signal,
       throwOnError: true,
-    }).then((answer) => {
-      output = answer;
-      return readOutcome(answer);
-    }, describeFailure);
+    }).then(
+      (output) => ({ output, outcome: readOutcome(output) }),
+      (failure) => ({
+        output: createEmptyPipelineResult("cloud"),
+        outcome: describeFailure(failure),
+      }),
+    );
     if (outcome.status !== "error") refreshAccountAfterCloudSuccess();
 
     return {
