@@ -1,3 +1,4 @@
+import { EventEmitter } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -8,10 +9,11 @@ import type { IpcHandlerContext } from "../app/handler-context.ts";
 import { HistoryStore } from "../history/history-store.ts";
 import { createRequestDrafts } from "../history/request-drafts.ts";
 import { keyListener } from "../hotkeys/key-listener.ts";
+import * as shell from "../surfaces/fake-shell.fixture.ts";
 import { reportPageReady } from "../surfaces/page-presence.ts";
 import { keepClipboardForPaste } from "../text-delivery/clipboard-turns.ts";
 import { tellIfUnwritten } from "../text-delivery/unwritten-texts.ts";
-import { prepareToQuit } from "./quit-sequence.ts";
+import { followSessionEnd, prepareToQuit } from "./quit-sequence.ts";
 
 vi.mock("electron", async () => ({
   ...(await import("../surfaces/fake-shell.fixture.ts")),
@@ -44,6 +46,16 @@ const start = () =>
     folder,
   );
 
+/** It asks each window whether it may shut down. */
+function isWindowsHeldUp(): boolean {
+  followSessionEnd(() => false);
+  const window = new EventEmitter();
+  shell.app.emit("browser-window-created", {}, window);
+  const preventDefault = vi.fn();
+  window.emit("query-session-end", { preventDefault });
+  return preventDefault.mock.calls.length > 0;
+}
+
 it("leaves a busy page its second to fetch the last text", async () => {
   vi.useRealTimers();
   keepClipboardForPaste();
@@ -53,10 +65,11 @@ it("leaves a busy page its second to fetch the last text", async () => {
 });
 
 it.each([
-  { lookMs: 1000, isToldAgain: true },
-  { lookMs: 4000, isToldAgain: false },
+  { lookMs: 1000, isOnScreen: true, isToldAgain: true },
+  { lookMs: 4000, isOnScreen: true, isToldAgain: false },
+  { lookMs: 6000, isOnScreen: false, isToldAgain: false },
 ])(
-  "tells at the next start of a text on the clipboard that was seen for $lookMs ms",
+  "tells at the next start of a text left on the clipboard, unless it was told for long enough ($lookMs ms)",
   async (row) => {
     const requestId = "left";
     start();
@@ -65,6 +78,7 @@ it.each([
     const delivery = { insertedText: "One.", channel: "clipboard-fallback" };
     await tellIfUnwritten({ text: "One.", requestId }, Promise.resolve(delivery));
     await vi.advanceTimersByTimeAsync(row.lookMs);
+    expect(isWindowsHeldUp()).toBe(row.isOnScreen);
     await prepareToQuit();
     const status = row.isToldAgain ? "error" : "success";
     expect(store.listEntries().items).toMatchObject([{ status, finalText: "One." }]);

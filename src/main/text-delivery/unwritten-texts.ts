@@ -50,6 +50,8 @@ function followIndicator(): void {
 
 indicatorChanged.subscribe(followIndicator);
 
+export const isAnyUnread = (): boolean => unwritten.length > 0;
+
 /** For whoever closes Tovrin before they could read of them. */
 export function listUnreadRequests(): string[] {
   // It takes the toast away as a recording does.
