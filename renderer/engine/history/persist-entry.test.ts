@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { noEntitlements, signedOutAuthState } from "../../../src/shared/cloud/account.ts";
+import { signedOutAuthState } from "../../../src/shared/cloud/account.ts";
 import {
   buildHistoryEntryPayload,
   type HistoryEntryPayload,
@@ -15,8 +15,7 @@ const onUpdated = vi.fn();
 let unsubscribe: () => void;
 
 beforeEach(() => {
-  const entitlements = { ...noEntitlements(), historyAccess: true };
-  state.authState = { ...signedOutAuthState(), isAuthenticated: true, entitlements };
+  state.authState = { ...signedOutAuthState(), isAuthenticated: true };
   vi.stubGlobal("api", { saveHistoryEntry, showDesktopNotification } as unknown as PageBridge);
   vi.spyOn(console, "error").mockImplementation(() => {});
   unsubscribe = subscribeHistoryRequestsUpdated(onUpdated);
@@ -104,8 +103,9 @@ it("saves what came after the sign-out once somebody is signed in again", async 
 });
 
 it("keeps nothing for the next account of one that has no right to a history", async () => {
-  state.authState = { ...state.authState, entitlements: noEntitlements() };
-  saveHistoryEntry.mockResolvedValueOnce({ success: false, error: "Sign in to access history." });
+  state.authState = signedOutAuthState();
+  const refusal = { success: false, error: "Sign in to access history." } as const;
+  saveHistoryEntry.mockResolvedValueOnce({ ...refusal, isForbidden: true });
   await persistHistoryEntry(buildHistoryEntryPayload({ finalText: "not for others" }));
   await persistWaitingHistoryEntries();
   expect(saveHistoryEntry).toHaveBeenCalledOnce();

@@ -39,14 +39,10 @@ export async function persistHistoryEntry(entry: HistoryEntryPayload): Promise<v
     await persistWaitingHistoryEntries();
     return;
   }
-  const { entitlements, isAuthenticated } = getRuntimeField("authState");
-  if (!isAuthenticated) return;
-  if (entitlements.historyAccess) {
+  if (!getRuntimeField("authState").isAuthenticated) return;
+  if (waiting.has(entry)) {
     await new Promise((resolve) => setTimeout(resolve, SECOND_TRY_DELAY_MS));
     failure = waiting.has(entry) ? await save(entry) : null;
-  } else {
-    // This account gets no history, and the next one must not get these words.
-    waiting.delete(entry);
   }
   // A request that failed has its own toast, which offers another try.
   if (failure && entry.status !== "error") warn(failure);
@@ -76,6 +72,8 @@ async function trySaving(entry: HistoryEntryPayload): Promise<SaveFailure | null
   try {
     const answer = await bridge().saveHistoryEntry(withoutOversizedMedia(entry));
     if (!answer?.success) {
+      // The next account must not get these words.
+      if (answer?.isForbidden) waiting.delete(entry);
       console.error("Failed to save history entry:", answer?.error || "Unknown error.");
       return {
         message: "Failed to save this item to local history.",

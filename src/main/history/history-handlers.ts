@@ -39,10 +39,7 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
         drafts.noteSaved(entry);
         return { success: true, id };
       },
-      (error) => {
-        drafts.keepRefused(entry);
-        return { success: false, error };
-      },
+      (error) => ({ success: false, error, isForbidden: !drafts.keepRefused(entry) }),
     ),
   );
 

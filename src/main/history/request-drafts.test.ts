@@ -177,6 +177,14 @@ it("keeps nothing of what an account says that has no right to a history", () =>
   expect(drafts.turnIntoEntries()).toBe(false);
   expect([readFiles(), readEntries()]).toEqual([[], []]);
 
+  // Nor once its sign-in has ended in mid-sentence.
+  show("late", "one");
+  authState = signedOutAuthState();
+  show("late", "one two");
+  hear("late", 1000);
+  pass(1000);
+  expect([refuse("late", "One two."), readFiles()]).toEqual([false, []]);
+
   // Whoever was there before is still to get theirs.
   authState = signedOutAuthState();
   refuse("former", "Mine.");

@@ -57,10 +57,13 @@ export function createRequestDrafts(
   let compressions = Promise.resolve();
   let wasCutShort = false;
 
-  /** Whoever speaks is signed in; whoever has just signed out may get their history back. */
-  function mayKeepAny(): boolean {
+  /** Said by accounts that have no right to a history, who may have signed out since. */
+  const unkept = new Set<string>();
+
+  function mayKeep(requestId: string): boolean {
     const { entitlements, isAuthenticated } = ctx.getAuthState();
-    return entitlements.historyAccess || !isAuthenticated;
+    if (isAuthenticated && !entitlements.historyAccess) unkept.add(requestId);
+    return !unkept.has(requestId);
   }
 
   const keepsSound = () => ctx.getConfig().app.privacy.persistAudio !== false;
@@ -195,7 +198,7 @@ export function createRequestDrafts(
       const { request, liveTranscriptPreview: words = "", isOver } = overlay ?? {};
       if (!request || isOver) return;
       const known = drafts.get(request.id);
-      if (!mayKeepAny()) {
+      if (!mayKeep(request.id)) {
         if (known) discard(request.id);
         return;
       }
@@ -220,7 +223,7 @@ export function createRequestDrafts(
     },
 
     hear(sound: RecordingSound): void {
-      if (keepsSound() && mayKeepAny()) files.addSound(sound);
+      if (keepsSound() && mayKeep(sound.requestId)) files.addSound(sound);
     },
 
     noteSaved(entry: HistoryEntryPayload): void {
@@ -231,12 +234,15 @@ export function createRequestDrafts(
       else finish(requestId, audio !== null);
     },
 
-    keepRefused(entry: HistoryEntryPayload): void {
+    /** Answers whether the history may have it later. */
+    keepRefused(entry: HistoryEntryPayload): boolean {
       const { requestId } = entry;
       // Another account may be signed in by the time that the engine tries again.
-      if (!requestId || drafts.get(requestId)?.stage === "finished") return;
-      if (mayKeepAny()) keepWords(requestId, entry);
+      if (!requestId || drafts.get(requestId)?.stage === "finished") return true;
+      const isKept = mayKeep(requestId);
+      if (isKept) keepWords(requestId, entry);
       else discard(requestId);
+      return isKept;
     },
 
     /** Once nobody is left who could finish them. Answers whether somebody was cut short. */

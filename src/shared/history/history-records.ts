@@ -180,7 +180,10 @@ interface Failure {
   error: string;
 }
 
-export type HistorySaveResult = { success: true; id: number } | Failure;
+export type HistorySaveResult =
+  | { success: true; id: number }
+  /** Forbidden is what an account says that has no right to a history. */
+  | (Failure & { isForbidden?: boolean });
 export type HistoryUpdateResult =
   { success: true; updated: number } | (Failure & { updated: number });
 export type HistoryDeleteResult =
