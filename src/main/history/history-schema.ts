@@ -62,7 +62,7 @@ CREATE TABLE IF NOT EXISTS meeting_draft_changes (
   kept_count INTEGER NOT NULL,
   utterances_json TEXT NOT NULL
 );
-CREATE TABLE IF NOT EXISTS application_starts (started_at TEXT NOT NULL);`;
+CREATE TABLE IF NOT EXISTS noted_times (noted_at TEXT NOT NULL);`;
 
 const INDEXES = `
 CREATE INDEX IF NOT EXISTS idx_request_runs_started_at ON request_runs (started_at DESC);
@@ -102,7 +102,7 @@ function addAudioDuration(database: DatabaseSync): void {
 function moveLastStart(database: DatabaseSync): void {
   const day = Number(database.prepare("PRAGMA user_version").get()?.user_version);
   if (day === 0) return;
-  const startedAt = new Date(day * 86_400_000).toISOString();
-  database.exec(`INSERT INTO application_starts (started_at) VALUES ('${startedAt}');
+  const notedAt = new Date(day * 86_400_000).toISOString();
+  database.exec(`INSERT INTO noted_times (noted_at) VALUES ('${notedAt}');
     PRAGMA user_version = 0;`);
 }
