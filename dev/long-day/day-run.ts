@@ -39,7 +39,8 @@ const PAGE_TIMEOUT_MS = 3000;
 const SIGN_IN_TIMEOUT_MS = 30_000;
 const SIGN_IN_AGAIN_TIMEOUT_MS = 100_000;
 /** What takes less than a second counts as a slip of the key. */
-const SPOKEN_MS = [1200, 2600] as const;
+const NO_SLIP_MS = 1200;
+const MORE_SPOKEN_MS = [0, 1400] as const;
 const ANSWER_MS = [50, 2000] as const;
 const KEYSTROKE_MS = 30;
 const SOUND_FILE = /\.(wav|webm|ogg|opus|pcm)$/;
@@ -80,6 +81,8 @@ export interface DayRun {
   release(): Promise<void>;
   /** One thing at a time: `say` does so by itself. */
   takeHands<Answer>(work: () => Promise<Answer>): Promise<Answer>;
+  /** Whoever has just begun to speak has said enough for it to be kept. */
+  untilNoSlip(): Promise<void>;
   attendMeeting<Answer>(work: () => Promise<Answer>): Promise<Answer>;
   /** Speaks, perhaps while something happens; answers null when nobody listened. */
   say(
@@ -121,6 +124,7 @@ export async function startDayRun(
   const attendMeeting = createTurns();
   const takeAccount = createTurns();
   const restart = createTurns();
+  let untilNoSlip = Promise.resolve();
   let tovrin = await start();
   await signIn(tovrin);
   await tovrin.inPage("main", "api.downloadLocalCleanupModel()");
@@ -219,7 +223,7 @@ export async function startDayRun(
       }
     },
 
-    changeAccount: (change) => takeAccount(change).then(run.signInAgain),
+    changeAccount: (change) => takeAccount(() => untilNoSlip.then(change)).then(run.signInAgain),
     signInAgain() {
       const tryToSignIn = async () => {
         const state = await inPage<PublicAuthState>("main", "api.getAuthState()");
@@ -240,12 +244,16 @@ export async function startDayRun(
     press: () => desktop.keyDown("ctrl", "super"),
     release: () => desktop.keyUp("ctrl", "super"),
     takeHands,
+    untilNoSlip: () => untilNoSlip,
     attendMeeting,
     say: (begin, end, inTheMiddle) =>
       takeHands(async () => {
-        await begin();
-        const text = await untilListening();
-        if (text) await delay(chance.between(SPOKEN_MS));
+        const noSlip = Promise.withResolvers<void>();
+        untilNoSlip = noSlip.promise;
+        const text = await begin()
+          .then(untilListening)
+          .finally(() => setTimeout(noSlip.resolve, NO_SLIP_MS));
+        if (text) await delay(NO_SLIP_MS + chance.between(MORE_SPOKEN_MS));
         else run.unheardCount += 1;
         try {
           if (text) await inTheMiddle?.(text);

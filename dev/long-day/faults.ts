@@ -59,18 +59,22 @@ export function createFaults({ chance, cloud, historyFile, moods }: DayRun) {
     return forAWhile(set(true), set(false));
   }
 
-  async function crash({ tovrin }: DayRun, surface: RendererSurface): Promise<void> {
+  async function crash(run: DayRun, surface: RendererSurface): Promise<void> {
+    await run.untilNoSlip();
+    const { tovrin } = run;
     await tovrin.shell.crash((await tovrin.window(surface)).id);
   }
 
-  async function killHelper({ tovrin }: DayRun, name: string): Promise<void> {
-    const tree = findTree(Number(tovrin.process.pid));
+  async function killHelper(run: DayRun, name: string): Promise<void> {
+    await run.untilNoSlip();
+    const tree = findTree(Number(run.tovrin.process.pid));
     const pid = tree.find((candidate) => commandOf(candidate).includes(name));
     if (pid) process.kill(pid, "SIGKILL");
   }
 
   async function restart(run: DayRun, end: () => unknown): Promise<void> {
     heal();
+    await run.untilNoSlip();
     await run.restart(end);
   }
 

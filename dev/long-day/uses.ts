@@ -81,7 +81,8 @@ async function changeSettings({ chance, inPage }: DayRun): Promise<void> {
   await inPage("main", `api.saveConfig(${JSON.stringify(change)})`);
 }
 
-async function sleepAndWake({ chance, tovrin }: DayRun): Promise<void> {
+async function sleepAndWake({ chance, tovrin, untilNoSlip }: DayRun): Promise<void> {
+  await untilNoSlip();
   await tovrin.shell.power("suspend");
   await delay(chance.between(SLEEP_MS));
   await tovrin.shell.power("resume");
