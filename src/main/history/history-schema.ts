@@ -62,7 +62,7 @@ CREATE TABLE IF NOT EXISTS meeting_draft_changes (
   kept_count INTEGER NOT NULL,
   utterances_json TEXT NOT NULL
 );
-CREATE TABLE IF NOT EXISTS noted_times (noted_at TEXT NOT NULL);`;
+CREATE TABLE IF NOT EXISTS application_starts (started_at TEXT NOT NULL);`;
 
 const INDEXES = `
 CREATE INDEX IF NOT EXISTS idx_request_runs_started_at ON request_runs (started_at DESC);
@@ -80,7 +80,6 @@ CREATE INDEX IF NOT EXISTS idx_meeting_draft_changes_request_id
 export function ensureSchema(database: DatabaseSync): void {
   database.exec(`BEGIN; ${SCHEMA}`);
   addAudioDuration(database);
-  moveLastStart(database);
   database.exec(`${INDEXES} DROP TABLE IF EXISTS voice_telemetry_outbox;
     DROP TABLE IF EXISTS request_drafts; COMMIT;`);
 }
@@ -96,13 +95,4 @@ function addAudioDuration(database: DatabaseSync): void {
   } catch (error) {
     if (!String(error).includes("duplicate column name")) throw error;
   }
-}
-
-/** Earlier versions noted only its day, counted from 1970, as the number of the file's version. */
-function moveLastStart(database: DatabaseSync): void {
-  const day = Number(database.prepare("PRAGMA user_version").get()?.user_version);
-  if (day === 0) return;
-  const notedAt = new Date(day * 86_400_000).toISOString();
-  database.exec(`INSERT INTO noted_times (noted_at) VALUES ('${notedAt}');
-    PRAGMA user_version = 0;`);
 }

@@ -431,19 +431,22 @@ export class HistoryStore {
     return this.getMeetingEntryByRequestId(requestId);
   }
 
-  /** Answers the last time that was noted a day ago or more. */
-  noteTime(timeMs: number): number | null {
+  /** Notes a start of the application. Answers when it was last in use a day ago or more. */
+  noteStart(timeMs: number): number | null {
     const [now, dayAgo] = [toIso(timeMs), toIso(timeMs - DAY_MS)];
-    const last = this.#get<{ notedAt: string | null }>(
-      "SELECT max(noted_at) AS notedAt FROM noted_times WHERE noted_at <= ?",
+    // Many people end it only for an update, weeks after its start, and speak every day.
+    const last = this.#get<{ startedAt: string | null }>(
+      `SELECT max(started_at) AS startedAt FROM (
+        SELECT started_at FROM application_starts UNION ALL SELECT started_at FROM request_runs
+      ) WHERE started_at <= ?`,
       dayAgo,
-    )?.notedAt;
+    )?.startedAt;
     if (last) {
       // Those that are still to come were noted by a clock that was wrong.
-      const sql = "DELETE FROM noted_times WHERE noted_at < :last OR noted_at > :now";
+      const sql = "DELETE FROM application_starts WHERE started_at < :last OR started_at > :now";
       this.#change(sql, { last, now });
     }
-    this.#change("INSERT INTO noted_times (noted_at) VALUES (?)", now);
+    this.#change("INSERT INTO application_starts (started_at) VALUES (?)", now);
     return last ? Date.parse(last) : null;
   }
 

@@ -1,11 +1,10 @@
 import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { DatabaseSync } from "node:sqlite";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { buildHistoryEntryPayload as entryWith } from "../../shared/history/history-entry-payload.ts";
 import { HistoryStore } from "./history-store.ts";
-import { noteTimeEachHour, pruneHistory } from "./prune-history.ts";
+import { pruneHistory } from "./prune-history.ts";
 
 let folder: string;
 let file: string;
@@ -22,7 +21,7 @@ async function startOn(time: string, keptDays = 7): Promise<string[]> {
 }
 
 beforeEach(() => {
-  vi.useFakeTimers({ toFake: ["Date", "setInterval"] });
+  vi.useFakeTimers({ toFake: ["Date"] });
   folder = mkdtempSync(path.join(tmpdir(), "tovrin-history-"));
   file = path.join(folder, "a.sqlite");
   store = new HistoryStore(file);
@@ -46,17 +45,6 @@ it("deletes what is old, and after a long pause by the second day", async () => 
   expect(await startOn("2026-04-22T08:50:00Z")).toEqual([]);
 });
 
-it("knows the day also after it has run for weeks", async () => {
-  saveOn("2026-02-01", "2026-03-28");
-  await startOn("2026-02-02");
-  noteTimeEachHour(store);
-  for (let day = 3; day <= 60; day += 1) {
-    vi.setSystemTime(Date.UTC(2026, 1, day));
-    vi.advanceTimersByTime(3_600_000);
-  }
-  expect(await startOn("2026-04-01T12:00:00Z")).toEqual(["2026-03-28"]);
-});
-
 it("deletes nothing new by a clock that is wrong for once, and knows the next day again", async () => {
   saveOn("2026-01-31", "2026-02-08");
   await startOn("2026-02-08");
@@ -69,15 +57,10 @@ it("deletes nothing new by a clock that is wrong for once, and knows the next da
   expect(await startOn("2027-02-12")).toEqual(["2026-02-09", "2026-02-08"]);
 });
 
-it("goes on from the day that earlier versions have noted", async () => {
-  saveOn("2026-02-01", "2026-02-08");
-  store.close();
-  const earlier = new DatabaseSync(file);
-  const day = Date.parse("2026-02-09") / 86_400_000;
-  earlier.exec(`DROP TABLE noted_times; PRAGMA user_version = ${day}`);
-  earlier.close();
-  store.init();
-  expect(await startOn("2026-02-10")).toEqual(["2026-02-08"]);
+it("knows the day also for people who end it only for an update", async () => {
+  await startOn("2026-02-01");
+  saveOn("2026-02-02", "2026-02-28");
+  expect(await startOn("2026-03-02")).toEqual(["2026-02-28"]);
 });
 
 it("deletes a damaged history that was put aside after as many days", async () => {

@@ -3,7 +3,7 @@ import { logStartup } from "../app/startup-log.ts";
 import { trustedRootsFor } from "../cloud/trusted-roots.ts";
 import { ensurePanelWindowWarm } from "../copilot-panel/panel-sessions.ts";
 import type { OpenedHistory } from "../history/open-history.ts";
-import { noteTimeEachHour, pruneHistory } from "../history/prune-history.ts";
+import { pruneHistory } from "../history/prune-history.ts";
 import { localRealtimeWarmupCoordinator } from "../models/local-realtime-warmup.ts";
 import { systemAudioDucking } from "../native/system-audio-ducking.ts";
 import type { AccountPreferences } from "../settings/account-preferences.ts";
@@ -45,12 +45,9 @@ export function createStartupTasks({
       },
       {
         name: "history-prune",
-        run: async () => {
-          const { store } = history;
-          if (!store) return;
-          noteTimeEachHour(store);
-          await pruneHistory(store, liveSettings.getConfig().app.privacy.historyRetentionDays);
-        },
+        run: () =>
+          history.store &&
+          pruneHistory(history.store, liveSettings.getConfig().app.privacy.historyRetentionDays),
       },
       {
         name: "local-model",
