@@ -518,6 +518,15 @@ describe("the live settings", () => {
     expect(liveConfig()).toMatchObject({ ...left.ada, userContext: { background: "" } });
   });
 
+  it("stay while somebody speaks whose sign-in the service has ended", async () => {
+    await account.syncSharedPreferencesAfterAuth();
+    const hers = liveConfig();
+    account.handleAuthStateChanged({ ...signedOutAuthState(), lastRefreshError: "Sign in again." });
+    expect(liveConfig()).toBe(hers);
+    signIn("eve");
+    expect(liveConfig().cleanupRules).toEqual(DEFAULT_CONFIG.cleanupRules);
+  });
+
   it("become Local at once without a network, and Cloud by the user's hand alone", async () => {
     const route = (mode: string) => ({ routing: { transcription: { mode } } });
     await account.syncSharedPreferencesAfterAuth();
