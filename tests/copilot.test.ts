@@ -99,7 +99,10 @@ async function askForLongAnswer(more: ScriptedAnswer = {}): Promise<string> {
   const deltas = Array.from({ length: 60 }, (_, index) => `word${index} `);
   const content = deltas.join("").trim();
   run.cloud.script.answerNext({ content, deltas, delivery: "display", ...more });
+  const before = sessionCount();
   await ask(QUESTION);
+  // The last answer, which stands there until then, may have the same words.
+  await waitFor("the panel to open", () => sessionCount() > before);
   await waitFor("the first words", async () => (await conversation()).includes("word0 "));
   return content;
 }
