@@ -31,9 +31,12 @@ it("retries the newest failed recording whose audio is there", () => {
 });
 
 it.each([
-  { keepsSound: true, action: { kind: "retry", label: "Retry", requestId: "a" } },
-  { keepsSound: false, action: null },
-])("tells where the user is that another try failed too ($keepsSound)", async (row) => {
+  [true, "fetch failed", "You're offline"],
+  [false, "fetch failed", "You're offline"],
+  [true, '{"ok":false}', "Something went wrong"],
+])("tells where the user is that another try failed too (%s, %s)", async (...row) => {
+  const [keepsSound, errorMessage, title] = row;
+  const action = keepsSound ? { kind: "retry", label: "Retry", requestId: "a" } : null;
   const item = { id: 7, requestId: "a", status: "error", audioSizeBytes: 10 };
   const showDesktopNotification = vi.fn(async () => ({ success: true }));
   vi.stubGlobal("api", {
@@ -42,15 +45,15 @@ it.each([
     updateHistoryEntry: async () => ({ success: true, updated: true }),
     showDesktopNotification,
   } as unknown as PageBridge);
-  setRuntimeField("config", { app: { privacy: { persistAudio: row.keepsSound } } } as never);
+  setRuntimeField("config", { app: { privacy: { persistAudio: keepsSound } } } as never);
   vi.mocked(processor.processHistoryRetryRequest).mockResolvedValue({
     status: "error",
-    errorMessage: "fetch failed",
+    errorMessage,
     historyPayload: { requestId: "retry-a", finalText: "" },
   } as never);
   await retryFromToast(["a"]);
   expect(showDesktopNotification).toHaveBeenCalledExactlyOnceWith(
-    expect.objectContaining({ title: "You're offline", action: row.action }),
+    expect.objectContaining({ title, action }),
   );
 });
 

@@ -96,8 +96,8 @@ async function loadFailedEntries(
 }
 
 /** Whoever clicked the toast is in another program, and sees no line in the main window. */
-function showRetryFailure(failure: unknown, requestId = ""): void {
-  showRuntimeFailureToast(failure, { title: "history retry", cooldownMs: 0, requestId });
+function showRetryFailure(failure: unknown, requestId = "", title = "history retry"): void {
+  showRuntimeFailureToast(failure, { title, cooldownMs: 0, requestId });
 }
 
 /** What was understood is written also when the history can't take it: the entry stays as it was. */
@@ -129,7 +129,7 @@ async function writeResult(
   if (!delivery) {
     setError(message);
     if (result.status === "error") {
-      showRetryFailure(result.errorMessage || "Retry failed", item.requestId);
+      showRetryFailure(result.errorMessage, item.requestId, "dictation retry");
     }
     return;
   }
