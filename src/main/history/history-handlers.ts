@@ -39,7 +39,11 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
         drafts.noteSaved(entry);
         return { success: true, id };
       },
-      (error) => ({ success: false, error, isForbidden: !drafts.keepRefused(entry) }),
+      (error) => ({
+        success: false,
+        error,
+        ...(drafts.keepRefused(entry) ? {} : { isForbidden: true }),
+      }),
     ),
   );
 

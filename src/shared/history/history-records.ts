@@ -183,7 +183,7 @@ interface Failure {
 export type HistorySaveResult =
   | { success: true; id: number }
   /** Forbidden is what an account says that has no right to a history. */
-  | (Failure & { isForbidden?: boolean });
+  | (Failure & { isForbidden?: true });
 export type HistoryUpdateResult =
   { success: true; updated: number } | (Failure & { updated: number });
 export type HistoryDeleteResult =
