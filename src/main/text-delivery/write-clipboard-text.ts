@@ -10,16 +10,26 @@ const withoutReturns = (text: string) => text.replaceAll("\r", "");
 
 /** The names under which programs on X11 ask for text. */
 const X11_TEXTS = ["UTF8_STRING", "text/plain;charset=utf-8", "text/plain", "TEXT", "STRING"];
+/** The shell does take a text by them: looked at until it has. */
+let areNamesTaken = false;
 
 /**
  * What the shell knows to be text also becomes X11's primary selection. GTK programs then forget what was
  * selected in them, and the pasted text would stand beside it, not in its place.
  */
-function writeAroundSelection(text: string): Promise<void> {
+async function writeAroundSelection(text: string): Promise<void> {
   const names = X11_TEXTS.map((name) => `electron application/osclipboard;format="${name}"`);
-  return clipboard.write([
-    new ClipboardItem(Object.fromEntries(names.map((name) => [name, text]))),
-  ]);
+  try {
+    await clipboard.write([
+      new ClipboardItem(Object.fromEntries(names.map((name) => [name, text]))),
+    ]);
+    areNamesTaken ||= await isOnClipboard([text]);
+    if (areNamesTaken) return;
+  } catch {
+    // Its message may hold the text.
+  }
+  console.warn("[clipboard] The shell takes no text by the names that X11 has for it.");
+  await clipboard.writeText(text);
 }
 
 export async function isOnClipboard(texts: readonly string[]): Promise<boolean> {
