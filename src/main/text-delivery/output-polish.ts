@@ -30,6 +30,9 @@ const STRUCTURED_OR_CODE_LIKE = [
   /[A-Za-z_$][\w$]*\.[A-Za-z_$]/,
 ];
 
+export const isUsableContext = (context: CursorContext | null | undefined): boolean =>
+  isRecord(context) && context.success !== false && context.status === "ok";
+
 /**
  * Fits dictated text to the text around the caret: the case of its first letter, a period at its
  * end, spaces at its edges. Nothing else changes, and what looks like code keeps its letters.
@@ -42,9 +45,7 @@ export function applyCursorContextOutputPolish(
   let polished = String(text ?? "");
   const decisions: OutputPolishDecision[] = [];
   if (!polished) return { text: polished, decisions };
-  if (!isRecord(context) || context.success === false || context.status !== "ok") {
-    throw unusableContext(context);
-  }
+  if (!context || !isUsableContext(context)) throw unusableContext(context);
   const before = decodeBase64Utf8(context.beforeTextBase64);
   const after = decodeBase64Utf8(context.afterTextBase64);
 

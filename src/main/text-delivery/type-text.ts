@@ -9,6 +9,7 @@ import type {
 } from "../../shared/native/text-delivery.ts";
 import { trimmed } from "../../shared/trimmed.ts";
 import { deliverInTurn } from "./deliver-in-turn.ts";
+import { keepApartFromNext } from "./dictation-insertion-polish.ts";
 import { pasteAtCaret, pasteBehindSelection } from "./paste-keystroke.ts";
 import { pasteText } from "./paste-text.ts";
 import { withoutControlCharacters } from "./without-control-characters.ts";
@@ -23,9 +24,10 @@ export async function typeText(
 ): Promise<TypeTextResult> {
   // Nothing tells of the text around the caret there: what is dictated next would stick to the answer.
   if (process.platform === "linux") return pasteText(text, { ...options, polish: true });
-  const insertedText = withoutControlCharacters(String(text ?? ""));
+  const input = withoutControlCharacters(String(text ?? ""));
   const traceDetails: TraceDetail[] = [];
-  return deliverInTurn({ ...options, text: insertedText, traceDetails }, async (obstacle) => {
+  return deliverInTurn({ ...options, text: input, traceDetails }, async (obstacle) => {
+    const insertedText = await keepApartFromNext(input, traceDetails);
     const writeStartedAtMs = Date.now();
     await writeClipboardText(insertedText);
     appendTraceDetailTiming(traceDetails, "output_type_main_clipboard_write", writeStartedAtMs);

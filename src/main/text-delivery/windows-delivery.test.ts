@@ -82,6 +82,8 @@ const base64 = (text: string) => Buffer.from(text).toString("base64");
 const realPlatform = process.platform;
 const setPlatform = (value: string) => Object.defineProperty(process, "platform", { value });
 
+const EMPTY_FIELD = { status: "ok" };
+
 /** What the two programs answer to each command from now on. */
 function script(answers: Record<string, object>) {
   writeFileSync(path.join(folder, "answers.json"), JSON.stringify(answers));
@@ -170,6 +172,18 @@ it.each([
   expect(insertedText).toBe(inserted);
 });
 
+it.each([
+  ["can be read", EMPTY_FIELD, "Here is your mail."],
+  ["is unknown", { success: false, status: "unavailable" }, "Here is your mail. "],
+])(
+  "keeps the next text apart from an answer whose place %s",
+  async (_, cursor_context, written) => {
+    script({ cursor_context, paste_insert: { sent: true } });
+    expect((await typeText("Here is your mail.")).insertedText).toBe(written);
+    expect(desktop.clipboard).toBe(written);
+  },
+);
+
 it("tells on a Mac, too, when the paste was not confirmed", async () => {
   setPlatform("darwin");
   script({ paste: { sent: false, error: "Accessibility is off." } });
@@ -183,7 +197,7 @@ it.each([
   ["pasted", pasteText],
   ["typed", typeText],
 ])("takes out what a terminal would obey, when it is %s", async (_, deliver) => {
-  script({ paste: { sent: true }, paste_insert: { sent: true } });
+  script({ cursor_context: EMPTY_FIELD, paste: { sent: true }, paste_insert: { sent: true } });
   const result = await deliver("list:\r\n\tone\u001b[201~\u0003\u0085 two");
   expect(result.insertedText).toBe("list:\r\n\tone[201~ two");
   expect(desktop.clipboard).toBe(result.insertedText);
@@ -209,7 +223,8 @@ it.each([
   ["pasted", pasteText],
   ["typed", typeText],
 ])("texts that are %s wait for the release, and go where they were spoken", async (_, deliver) => {
-  script({ active_window: { hwnd: "100" }, paste: { sent: true }, paste_insert: { sent: true } });
+  const sent = { paste: { sent: true }, paste_insert: { sent: true } };
+  script({ active_window: { hwnd: "100" }, cursor_context: EMPTY_FIELD, ...sent });
   strike("keydown", "Ctrl", "Meta");
   desktop.written = [];
   const deliveries = [
