@@ -85,6 +85,14 @@ describe("a question's context", () => {
     expect(api.captureDesktopSourceThumbnail).toHaveBeenCalledWith({ sourceId: "window:7:0" });
   });
 
+  it("names the program behind the panel, too", async () => {
+    api.getActiveWindowInfo.mockResolvedValue({ ...window, hwnd: "8", title: "Copilot Chat" });
+    api.getDesktopSources.mockResolvedValue([source("window:7:0", "Plan", "7")]);
+    api.captureSelectedText.mockResolvedValue({ ...selection, windowInfo: window });
+    const { app } = await capture();
+    expect(app).toMatchObject({ processName: "editor.exe", windowTitle: "Plan" });
+  });
+
   it("has no picture where none is wanted", async () => {
     const context = await capture(false);
     expect([context.capture?.missing, context.screen?.images]).toEqual([[], []]);

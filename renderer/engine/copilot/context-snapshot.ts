@@ -93,8 +93,10 @@ export async function resolveCopilotContext(
     snapshot.selectedText = Promise.resolve(selection);
     if (includeScreenshot) snapshot.screenshot = Promise.resolve(screenshotSeed);
   }
-  // The selection's window counts only when there is no other: it may be one that came later.
-  const windowInfo = window ?? selection?.windowInfo ?? null;
+  // The selection's window may be one that came later. If not, it tells the program, too, of one behind the panel.
+  const read = selection?.windowInfo ?? null;
+  const isSame = window?.hwnd && window.hwnd === read?.hwnd;
+  const windowInfo = isSame ? read : (window ?? read);
   const missing: ContextPart[] = [];
   if (!windowInfo) missing.push("app");
   if (!selection || selection.error) missing.push("selectedText");
