@@ -26,6 +26,13 @@ const MAX_SILENCE_MS = 15_000;
 
 /** The speech service hears one recording at a time. */
 let serviceIsFree: Promise<unknown> = Promise.resolve();
+/** The model loads: whatever is said, no word is recognised yet. */
+let isLoading = false;
+
+function setLoading(value: boolean): void {
+  isLoading = value;
+  publishOverlayState();
+}
 
 function readBacklogMs(value: unknown): number {
   return typeof value === "number" && Number.isFinite(value) ? Math.max(0, value) : 0;
@@ -68,7 +75,6 @@ export function createLocalRealtimeCapture({
   let queuedAudioMs = 0;
   let metrics: LocalSpeech["metrics"] = null;
   let recorder: RealtimePcmRecorder | null = null;
-  let isLoading = false;
   /** What is said while the model loads, or has to finish the last recording. */
   let heldBack: Pcm16Chunk[] | null = [];
   let opening = Promise.resolve();
@@ -172,11 +178,6 @@ export function createLocalRealtimeCapture({
     recorder = null;
     sessionId = "";
     unsubscribe();
-  }
-
-  function setLoading(value: boolean): void {
-    isLoading = value;
-    publishOverlayState();
   }
 
   async function openSession(session: string): Promise<void> {
