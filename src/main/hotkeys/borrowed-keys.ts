@@ -63,13 +63,16 @@ export function createBorrowedKeys() {
     press: (key: string): void => actions[key]?.(key),
     /** These, and no others any more. What another program has now may be free the next time. */
     borrow(next: KeyActions): void {
+      const before = actions;
       actions = next;
       const wanted = Object.keys(next).flatMap(listAccelerators);
       for (const accelerator of shortcuts) if (!wanted.includes(accelerator)) giveBack(accelerator);
       for (const key of Object.keys(next)) {
         const accelerators = listAccelerators(key);
         for (const accelerator of accelerators) take(key, accelerator);
-        if (!isHeldByListener(key) && !accelerators.some((name) => shortcuts.has(name))) {
+        const isOurs = isHeldByListener(key) || accelerators.some((name) => shortcuts.has(name));
+        // It is asked for again with each word that the pill's preview shows.
+        if (!isOurs && !(key in before)) {
           console.warn(`No shortcut could be registered for ${key}.`);
         }
       }

@@ -119,11 +119,13 @@ it("gives Escape back as soon as nobody speaks, and forgets a first press", () =
   expect(pressAt("Escape", [100])).toBe(0);
 });
 
-it("asks again for a key that another application had", () => {
-  vi.spyOn(console, "warn").mockReturnValue();
-  vi.spyOn(shell.globalShortcut, "register").mockReturnValueOnce(false);
+it("asks again for a key that another application has, and logs that once", () => {
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  const register = vi.spyOn(shell.globalShortcut, "register").mockReturnValue(false);
   followRecordingForShortcuts(RECORDING);
-  expect(shell.takenShortcuts()).not.toContain("Escape");
+  followRecordingForShortcuts(RECORDING);
+  expect(warn.mock.calls).toEqual([[expect.stringContaining("Escape")], [expect.anything()]]);
+  register.mockRestore();
   followRecordingForShortcuts(RECORDING);
   expect(shell.takenShortcuts()).toContain("Escape");
 });
