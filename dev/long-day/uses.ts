@@ -40,14 +40,18 @@ const speakHandsFree = (run: DayRun) =>
     () => endHandsFree(run),
   );
 
-const ask = (run: DayRun) =>
-  run.say(
+async function ask(run: DayRun): Promise<void> {
+  // Whoever has chosen Local has no copilot.
+  const route = "api.getConfig().then(({ routing }) => routing.transcription.mode)";
+  if ((await run.inPage("main", route)) === "local") return;
+  await run.say(
     () => run.strike("ctrl", "super", "c"),
     () => endHandsFree(run),
     async (text) => {
       text.isForPanel = run.chance() < 0.3;
     },
   );
+}
 
 const cancel = (run: DayRun) =>
   run.dictate(async (text) => {
