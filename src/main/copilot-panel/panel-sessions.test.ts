@@ -79,6 +79,23 @@ it("shows a session whose page is lost before it was seen, once the next page ha
   expect(panel.window().visible).toBe(true);
 });
 
+it.each([
+  ["nobody speaks", "idle", true],
+  ["somebody has begun to speak", "recording", false],
+] as const)(
+  "comes up when %s by then, and takes the keyboard accordingly",
+  async (_, phase, takes) => {
+    const panel = await openPanel();
+    const { applyIndicatorState } = await import("../overlay/overlay-indicator.ts");
+    const sessionId = panel.show();
+    panel.ready();
+    panel.apply(sessionId);
+    applyIndicatorState({ phase, mode: "transcription" });
+    await vi.waitFor(() => expect(panel.window().visible).toBe(true));
+    expect(panel.window().focused).toBe(takes);
+  },
+);
+
 it("loses no answer to a session that opens before the page has confirmed the last", async () => {
   const panel = await openPanel();
   const first = panel.show();

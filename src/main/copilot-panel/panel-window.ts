@@ -1,6 +1,7 @@
 import { BrowserWindow, type Rectangle, screen } from "electron";
 import { activateWindowByHwnd } from "../native/activate-window.ts";
 import { getActiveWindowInfo } from "../native/active-window.ts";
+import { isDictationRecording } from "../overlay/overlay-state.ts";
 import { getOverlayReach } from "../overlay/placement/overlay-reach.ts";
 import { attachEditableContextMenu } from "../surfaces/editable-context-menu.ts";
 import {
@@ -113,6 +114,11 @@ export async function activatePanelWindowWithFocusLease(
   const presentationId = shownSessionId();
   if (!window.isFocused()) await focusLease.capture(presentationId);
   if (own !== activationSequence || getPanelWindow() !== window) return false;
+  // Since it was asked for, somebody may have begun to speak: their text goes where they are.
+  if (isDictationRecording()) {
+    window.showInactive();
+    return false;
+  }
   if (window.isMinimized()) window.restore();
   positionPanelWindow(window);
   if (!window.isVisible()) window.show();
