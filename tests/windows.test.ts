@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished } from "vitest";
 import type { RendererSurface } from "../src/shared/ipc/surface-pages.ts";
 import { type DictationRun, startDictation } from "./harness/dictation.ts";
 import { clickIn } from "./harness/look-and-click.ts";
@@ -59,8 +59,8 @@ async function startRecording(): Promise<void> {
 }
 
 /** Speaks once the recording has begun: a busy machine takes its time to open the microphone. */
-async function dictate(transcript: string): Promise<void> {
-  run.cloud.script.answerNext({ transcript });
+async function dictate(transcript: string, delayMs = 0): Promise<void> {
+  run.cloud.script.answerNext({ transcript, delayMs });
   await startRecording();
   await delay(SPOKEN_MS);
   await run.release();
@@ -121,11 +121,11 @@ function killPages(): void {
 }
 
 it("leaves the text on the clipboard when a key seems stuck, and says so", async () => {
+  onTestFinished(() => run.desktop.keyUp("shift"));
+  await dictate("Nobody can paste this.", 1000);
   await run.desktop.keyDown("shift");
-  await dictate("Nobody can paste this.");
   await seeToast("Transcription copied");
   expect(await run.tovrin.shell.clipboardText()).toBe("Nobody can paste this. ");
-  await run.desktop.keyUp("shift");
   expect((await run.desktop.readText()).text).toBe("");
 });
 
