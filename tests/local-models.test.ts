@@ -14,6 +14,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { type DevCloud, startDevCloud } from "../dev/cloud/server.ts";
 import { type ModelDownloadService, startModelDownloads } from "../dev/models/download-service.ts";
 import { layOutModel } from "../dev/models/lay-out-model.ts";
+import type { HistoryListItem } from "../src/shared/history/history-records.ts";
 import type { TranscriptionSettingsForm } from "../src/shared/settings/transcription-settings-form.ts";
 import { type DictationRun, startDictation } from "./harness/dictation.ts";
 import { dictate, readShownPhases, speakSentences } from "./harness/spoken-dictation.ts";
@@ -142,7 +143,7 @@ it("writes what was said until the microphone was unplugged, and says that it is
   );
 });
 
-it("goes on after the engine's page crashed in mid-sentence", async () => {
+it("keeps what was said when the engine's page crashes in mid-sentence, and goes on", async () => {
   const { lines, shell, window } = run.tovrin;
   const { id } = await window("engine");
   const linesBefore = lines.length;
@@ -150,6 +151,9 @@ it("goes on after the engine's page crashed in mid-sentence", async () => {
   await waitFor("the hotkey to work again", () =>
     lines.slice(linesBefore).some((line) => line.includes('"stage":"hotkey-ready"')),
   );
+  // With its sound: a recogniser that is behind has understood little.
+  const [entry] = await inMain<HistoryListItem[]>("api.listHistory({}).then(({ items }) => items)");
+  expect(entry).toMatchObject({ status: "error", hasAudio: true });
   await dictateText();
   const removal = await inMain("api.removeLocalTranscriptionModel('tovrin-asr-multilingual')");
   expect(removal).toMatchObject({ success: true, removed: true });

@@ -1,3 +1,4 @@
+import type { Pcm16Chunk } from "../../../src/shared/audio/pcm-wav.ts";
 import type { VoiceSessionTask } from "../../../src/shared/engine/voice-types.ts";
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import {
@@ -28,6 +29,17 @@ const kept = new Set<unknown>();
 
 function discardRequest({ requestId }: VoiceRecording): void {
   if (requestId) bridge().discardRequest?.(requestId);
+}
+
+/** This page may end in mid-sentence, and so may all of Tovrin. */
+export function keepSound(
+  { pendingStopRequestedAtMs, requestId }: VoiceRecording,
+  sampleRate: number,
+  audio: Pcm16Chunk,
+): void {
+  // Whoever has let go waits for the text, and nothing may stand in its way.
+  if (pendingStopRequestedAtMs !== null) return;
+  bridge().keepRecordingSound({ requestId, sampleRate, audio });
 }
 
 /** At once: Tovrin may be killed before the recording has come to its end. */

@@ -51,7 +51,7 @@ let handledTrigger = 0;
 function getIndicatorOptions(recording = state.recording): IndicatorOptions & IndicatorStatus {
   const { available, reason } = getCopilotAvailability();
   const modeName = recording.activeRecordingMode ?? getActiveTask();
-  const { requestId, startedAtMs } = recording;
+  const { requestId, route, startedAtMs } = recording;
   return {
     modeName,
     transport: recording.activeRecordingTransport,
@@ -60,7 +60,7 @@ function getIndicatorOptions(recording = state.recording): IndicatorOptions & In
     improveWritingEnabled: state.overlayImproveWritingEnabled,
     liveTranscriptPreview: recording.liveTranscriptPreview,
     liveTranscriptPreviewFinal: recording.liveTranscriptPreviewFinal,
-    request: requestId ? { id: requestId, task: modeName, startedAtMs } : null,
+    request: requestId ? { id: requestId, task: modeName, route, startedAtMs } : null,
     latched: recording.overlayRecordingLatched,
     appBadge: recording.overlayAppBadge,
     copilotOptions: recording.overlayCopilotOptions,

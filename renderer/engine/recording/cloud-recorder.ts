@@ -7,7 +7,6 @@ import type {
 import { CloudStreamError } from "../../../src/shared/cloud/v2-stream-reader.ts";
 import { getUserFacingError } from "../../../src/shared/errors/user-facing-error.ts";
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
-import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { type CloudCapture, createCloudCapture } from "../cloud/cloud-capture.ts";
 import { buildDictationV2Context } from "../cloud/cloud-dictation.ts";
 import {
@@ -18,6 +17,7 @@ import { createCloudExecutionSession } from "../cloud/execution-session.ts";
 import { noteOggOpus } from "../cloud/ogg-opus-upload.ts";
 import { RealtimeTransportError } from "../cloud/realtime-session.ts";
 import { resolveCopilotContext, toCloudContext } from "../copilot/context-snapshot.ts";
+import { keepSound } from "../history/save-request.ts";
 import { publishOverlayState } from "../pill/overlay-publication.ts";
 import { showProgress } from "../state/dictation-panel.ts";
 import { isCurrent, isListening } from "../state/runtime-state.ts";
@@ -49,13 +49,9 @@ function openTransport(
   recording: VoiceRecording,
   sessionPromise: Promise<ExecutionSession>,
 ): CloudRecording {
-  // This page may end in mid-sentence, and so may all of Tovrin.
-  const capture = createCloudCapture((audio, sampleRate) => {
-    const { pendingStopRequestedAtMs, requestId } = recording;
-    // Whoever has let go waits for the text, and nothing may stand in its way.
-    if (pendingStopRequestedAtMs !== null) return;
-    bridge().keepRecordingSound({ requestId, sampleRate, audio });
-  });
+  const capture = createCloudCapture((audio, sampleRate) =>
+    keepSound(recording, sampleRate, audio),
+  );
   const transport = createCloudVoiceTransport({
     recording,
     sessionPromise,

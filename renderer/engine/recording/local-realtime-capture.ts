@@ -1,4 +1,4 @@
-import type { Pcm16Chunk } from "../../../src/shared/audio/pcm-wav.ts";
+import { type Pcm16Chunk, REALTIME_PCM_SAMPLE_RATE } from "../../../src/shared/audio/pcm-wav.ts";
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import { appendTraceDetailTiming } from "../../../src/shared/history/history-entry-payload.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
@@ -8,6 +8,7 @@ import {
   normalizeLiveTranscriptPreview,
 } from "../audio/live-transcript-preview.ts";
 import { createRealtimePcmRecorder, type RealtimePcmRecorder } from "../audio/pcm-recorder.ts";
+import { keepSound } from "../history/save-request.ts";
 import { publishOverlayState } from "../pill/overlay-publication.ts";
 import { showProgress } from "../state/dictation-panel.ts";
 import { state } from "../state/runtime-state.ts";
@@ -137,6 +138,7 @@ export function createLocalRealtimeCapture({
   // Not awaited: capture must never stall on the model.
   function takeChunk(audio: Pcm16Chunk): void {
     if (!sessionId) return;
+    keepSound(recording, REALTIME_PCM_SAMPLE_RATE, audio);
     if (heldBack) heldBack.push(audio);
     else void send(audio);
   }

@@ -1103,6 +1103,8 @@ test("words of a recording that was cancelled never reach the next one", async (
 
 test("a fault promises no words that nobody has", async () => {
   vi.stubGlobal("reportError", vi.fn());
+  state.config = structuredClone(DEFAULT_CONFIG);
+  state.config.app.privacy.persistAudio = false;
   await dictate("");
   api.stopLocalRealtimeAsr.mockImplementation(async () => {
     vi.stubGlobal("Blob", () => {

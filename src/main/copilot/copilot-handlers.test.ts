@@ -58,7 +58,7 @@ async function openController({ copilotAccess = true } = {}) {
     window: () => getPanelWindow(),
     phase: () => overlayState.indicator.phase,
     showPill: (phase: "recording" | "processing", requestId = "") => {
-      const request = { id: requestId, task: "copilot", startedAtMs: 0 } as const;
+      const request = { id: requestId, task: "copilot", route: "cloud", startedAtMs: 0 } as const;
       const overlay = requestId ? { request } : null;
       applyIndicatorState({ phase, mode: "copilot", text: "", overlay });
     },

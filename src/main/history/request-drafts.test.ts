@@ -62,7 +62,7 @@ afterEach(() => {
 });
 
 function show(id: string, liveTranscriptPreview: string, isOver = false): void {
-  const request = { id, task: "dictation", startedAtMs: 0 } as const;
+  const request = { id, task: "dictation", route: "cloud", startedAtMs: 0 } as const;
   drafts.follow({ overlay: { request, liveTranscriptPreview, isOver } });
 }
 const hear = (requestId: string, durationMs: number, value = 1) =>
@@ -131,6 +131,24 @@ it("tells of what an earlier version has left, whatever it is called by now", ()
   const draft = { requestId: "killed", originalText: "two", errorMessage };
   writeFileSync(path.join(folder, "killed.json"), JSON.stringify(draft));
   expect(startAgain().turnIntoEntries()).toBe(true);
+});
+
+it("knows what was heard on this computer, and takes for that what nothing is known of", () => {
+  for (const route of ["local", "cloud"] as const) {
+    drafts.follow({
+      overlay: { request: { id: route, task: "dictation", route, startedAtMs: 0 } },
+    });
+  }
+  pass(1000);
+  for (const id of ["local", "cloud", "unknown"]) hear(id, 1000);
+  startAgain().turnIntoEntries();
+  const routes = store
+    .listEntries()
+    .items.map(({ requestId, windowInfoJson }) => [
+      requestId,
+      JSON.parse(windowInfoJson ?? "").executionMode,
+    ]);
+  expect(Object.fromEntries(routes)).toEqual({ local: "local", cloud: "cloud", unknown: "local" });
 });
 
 it("leaves nothing of a request that was saved or thrown away", () => {

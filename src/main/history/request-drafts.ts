@@ -206,6 +206,7 @@ export function createRequestDrafts(
       const entry = buildHistoryEntryPayload({
         requestId: request.id,
         mode: getHistoryMode(request.task),
+        executionMode: request.route,
         startedAt: new Date(request.startedAtMs),
         completedAt: new Date(),
         originalText: words,
@@ -254,8 +255,12 @@ export function createRequestDrafts(
         const entry =
           draft?.entry ??
           files.readWords(requestId) ??
-          // Tovrin ended before any were understood.
-          buildHistoryEntryPayload({ requestId, errorMessage: UNFINISHED_MESSAGE });
+          // Tovrin ended before any were understood. It may have been for this computer only.
+          buildHistoryEntryPayload({
+            requestId,
+            executionMode: "local",
+            errorMessage: UNFINISHED_MESSAGE,
+          });
         drafts.set(requestId, { stage: "orphaned", entry, isWritten: true });
       }
       settle(drafts.keys());

@@ -1,5 +1,6 @@
 import { VOICE_SESSION_TASKS, type VoiceSessionTask } from "../engine/voice-types.ts";
 import { type FieldTest, hasFields, isFlag, isText, orNull } from "../field-tests.ts";
+import type { ProcessingRoute } from "../settings/app-config.ts";
 import { isFiniteNumber, isRecord } from "../value-kinds.ts";
 
 /** What the overlay shows at one moment, and the pill's sizes and drawing metrics at scale 1. */
@@ -40,6 +41,7 @@ export type OverlayTransport = "" | "batch" | "realtime" | "request" | "local-re
 export interface IndicatorRequest {
   id: string;
   task: VoiceSessionTask;
+  route: ProcessingRoute;
   startedAtMs: number;
 }
 
@@ -103,6 +105,7 @@ const BADGE_FIELDS: Record<keyof OverlayAppBadge, FieldTest> = {
 const REQUEST_FIELDS: Record<keyof IndicatorRequest, FieldTest> = {
   id: isText,
   task: (task) => VOICE_SESSION_TASKS.some((known) => known === task),
+  route: (route) => route === "local" || route === "cloud",
   startedAtMs: isCounter,
 };
 
