@@ -263,6 +263,7 @@ describe("a keyboard that lacks the backtick, or has it elsewhere", () => {
     await startRecording();
     await strike("space");
     await run.release();
+    await delay(SPOKEN_MS);
     await strike("a");
     await strike("7");
     await waitFor("what was typed", async () => (await run.desktop.readText()).text.length === 2);
