@@ -72,3 +72,11 @@ it("deletes a damaged history that was put aside after as many days", async () =
   await startOn("2026-02-10");
   expect(readdirSync(folder).filter((name) => name.includes("unreadable"))).toEqual(names.slice(2));
 });
+
+it("deletes old history also for people who start it only once a month", async () => {
+  for (const day of ["2026-01-01", "2026-02-01", "2026-03-01"]) {
+    await startOn(day);
+    saveOn(day);
+  }
+  expect(await startOn("2026-04-01")).toEqual(["2026-03-01"]);
+});

@@ -7,12 +7,13 @@ const MAX_PAUSE_MS = 14 * DAY_MS;
 
 /**
  * Deletes what is older than its owner wants to keep; any other number of days keeps everything. After
- * a long pause it waits for a start on another day, which agrees with this one.
+ * a long pause the days count from the last start, until one on another day agrees with this one.
  */
 export async function pruneHistory(store: HistoryStore, days: number): Promise<void> {
   const nowMs = Date.now();
   const lastStartMs = store.noteStart(nowMs);
-  const isClockRight = lastStartMs !== null && nowMs - lastStartMs <= MAX_PAUSE_MS;
-  if (!isClockRight || !RETENTION_DAYS.includes(days)) return;
-  await store.pruneOlderThan(new Date(nowMs - days * DAY_MS).toISOString());
+  if (lastStartMs === null || !RETENTION_DAYS.includes(days)) return;
+  const isClockRight = nowMs - lastStartMs <= MAX_PAUSE_MS;
+  const knownMs = isClockRight ? nowMs : lastStartMs;
+  await store.pruneOlderThan(new Date(knownMs - days * DAY_MS).toISOString());
 }
