@@ -127,6 +127,11 @@ it.each([
     [hold(20), release(1010, 990)],
   ],
   [
+    "a Shift that is still down from a capital letter holds nothing up",
+    "0+Shift 10+I 40-I 60+Ctrl 80+Meta 110-Shift 1000-Meta 1010-Ctrl",
+    [hold(80), release(1010, 930)],
+  ],
+  [
     "the first key may be held for long before the second",
     "0+Ctrl 8000+Meta 9000-Meta 9010-Ctrl",
     [hold(8000), release(9010, 1010)],
