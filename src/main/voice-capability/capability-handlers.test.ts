@@ -1,8 +1,11 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import path from "node:path";
 import { expect, it, vi } from "vitest";
 import { signedOutAuthState } from "../../shared/cloud/account.ts";
 import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
 import type { VoiceCapabilitySnapshot } from "../../shared/voice-capability/voice-start.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
+import { chooseLocalTranscriptionModel, getModelDirectory } from "../models/dictation-models.ts";
 import { windowState } from "../surfaces/window-state.ts";
 import { register } from "./capability-handlers.ts";
 
@@ -42,4 +45,19 @@ it("tells an open main window, and lets no question that macOS cannot answer blo
       },
     },
   ]);
+});
+
+it("takes an earlier version of the dictation model for one that hears", () => {
+  const modelId = chooseLocalTranscriptionModel(DEFAULT_CONFIG);
+  const handlers = new Map<string, () => VoiceCapabilitySnapshot>();
+  const ctx = { getAuthState: signedOutAuthState, getConfig: () => DEFAULT_CONFIG };
+  register(ctx as IpcHandlerContext, { handle: handlers.set.bind(handlers) } as never);
+  const readState = () => handlers.get("voice-capability-get")?.().models.transcription;
+
+  expect(readState()).toBe("missing");
+  const folder = getModelDirectory(modelId);
+  mkdirSync(folder, { recursive: true });
+  const record = JSON.stringify({ modelId, version: "earlier" });
+  writeFileSync(path.join(folder, "install-manifest.json"), record);
+  expect(readState()).toBe("ready");
 });

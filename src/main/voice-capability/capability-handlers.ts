@@ -10,7 +10,11 @@ import { createVoiceCapabilityService } from "./capability-service.ts";
 /** Adds the publisher to the context, for the handlers that change what it reports. */
 export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   const service = createVoiceCapabilityService(ctx, {
-    getTranscriptionStatus: () => getLocalTranscriptionModelStatus(ctx.getConfig()),
+    getTranscriptionStatus: () => {
+      const status = getLocalTranscriptionModelStatus(ctx.getConfig());
+      // An earlier version hears, too.
+      return { ...status, downloaded: status.downloaded || status.updateAvailable };
+    },
     getCleanupStatus: getLocalCleanupModelStatus,
     getMeetingStatus: getMeetingModelStatus,
     getPermissions: readAnswerablePermissions,
