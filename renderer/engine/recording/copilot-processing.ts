@@ -11,7 +11,7 @@ import { appendTraceDetails } from "../session/diagnostics.ts";
 import { setError } from "../state/dictation-panel.ts";
 import { hasAttention, passToPanel } from "../state/runtime-state.ts";
 import {
-  getDeliveryTriggerContext,
+  isForPanel,
   type StoppedRecording,
   wasCanceledWhileProcessing,
 } from "./stopped-recording.ts";
@@ -86,9 +86,8 @@ async function adoptTranscript(
 }
 
 function isAskedForByPanel({ recording }: StoppedRecording): boolean {
-  const trigger = getDeliveryTriggerContext(recording);
-  const events = [trigger?.event, recording.trigger?.event];
-  return trigger?.source === "copilot-panel" || events.includes("toggle-copilot");
+  const triggers = [recording.activeRecordingTriggerContext, recording.trigger];
+  return isForPanel(recording) || triggers.some((trigger) => trigger?.event === "toggle-copilot");
 }
 
 /** The spoken question goes to the chat panel, which answers it there. */

@@ -30,7 +30,7 @@ import { getPanelTransport, goesToChat, isAnsweredHere } from "./copilot-process
 import { getFriendlyRecordingFailureMessage, isNoVoiceFailureMessage } from "./failure-messages.ts";
 import {
   followLiveTrace,
-  getDeliveryTriggerContext,
+  isForPanel,
   notifyPanelOfResult,
   type StoppedRecording,
   wasCanceledWhileProcessing,
@@ -174,7 +174,6 @@ export async function deliverResult(stopped: StoppedRecording): Promise<void> {
   const { mode, recording, result } = stopped;
   // Whoever asked for the chat reads it there, also what the service would rather insert.
   if (stopped.stopIntent === "open_chat") result.copilotOutputType = "display";
-  const triggerSource = getDeliveryTriggerContext(recording)?.source ?? "";
   const answer = { outputType: result.copilotOutputType, content: result.finalText };
   if (await recording.panelAnswer?.complete(answer)) stopped.streamDisplayToPanel = true;
   const plan = resolveCopilotOutputDeliveryPlan({
@@ -183,14 +182,14 @@ export async function deliverResult(stopped: StoppedRecording): Promise<void> {
     streamCopilotDisplayToPanel: stopped.streamDisplayToPanel,
     finalText: result.finalText,
     copilotOutputType: result.copilotOutputType,
-    triggerSource,
+    isForPanel: isForPanel(recording),
   });
   logCopilotDelivery(stopped, "delivery-decision", {
     useCopilotCloudPipeline: isAnsweredHere(stopped),
     ...plan,
     pasteEnabled: state.config?.output.paste !== false,
     clipboardEnabled: state.config?.output.clipboard !== false,
-    triggerSource,
+    triggerSource: recording.trigger?.source ?? "",
   });
   try {
     const delivery = plan.shouldSkipPaste ? skipDelivery(stopped, plan) : deliverText(stopped);

@@ -1001,6 +1001,22 @@ test.each([
   expect(api.pasteText).not.toHaveBeenCalled();
 });
 
+test.each([
+  ["the screen is locked", { type: "stop", source: "lock-screen" }],
+  ["the pill has changed it", { type: "toggle_improve", source: "overlay-wand" }],
+] as const)("what was begun in the panel is put there, also when %s", async (_when, action) => {
+  const copilotChatRecordingDone = vi.fn();
+  Object.assign(api, { copilotChatRecordingDone });
+  await handleOverlayAction({ type: "start_transcription", source: "copilot-panel" });
+  await hold(2000);
+  hear("spoken");
+  await handleOverlayAction(action);
+  await handleOverlayAction({ type: "stop" });
+  await until(() => saved.length > 0);
+  expect(copilotChatRecordingDone.mock.calls).toMatchObject([[{ transcript: "spoken" }]]);
+  expect(api.pasteText).not.toHaveBeenCalled();
+});
+
 test("two questions in a row each name the chat that was opened for them", async () => {
   const copilotChatRecordingDone = vi.fn();
   const copilotChatOpenPanel = vi.fn().mockResolvedValueOnce(7).mockResolvedValueOnce(8);

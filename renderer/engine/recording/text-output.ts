@@ -125,7 +125,7 @@ export function resolveCopilotOutputDeliveryPlan({
   streamCopilotDisplayToPanel = false,
   finalText = "",
   copilotOutputType = "paste",
-  triggerSource = "",
+  isForPanel = false,
 }: {
   mode: string;
   /** The recording was stopped to continue in the chat. */
@@ -134,7 +134,8 @@ export function resolveCopilotOutputDeliveryPlan({
   streamCopilotDisplayToPanel?: boolean;
   finalText?: string;
   copilotOutputType?: string;
-  triggerSource?: string;
+  /** The text is put into the panel's input. */
+  isForPanel?: boolean;
 }): CopilotOutputDeliveryPlan {
   const isDisplay = copilotOutputType === "display";
   const isShownAlready = streamCopilotDisplayToPanel && isDisplay;
@@ -149,10 +150,7 @@ export function resolveCopilotOutputDeliveryPlan({
     shouldOpenPanelFromInstantDisplay,
     shouldOpenCopilotPanel,
     shouldSkipPaste:
-      shouldOpenCopilotPanel ||
-      mode === "copilotChat" ||
-      triggerSource === "copilot-panel" ||
-      isShownAlready,
+      shouldOpenCopilotPanel || mode === "copilotChat" || isForPanel || isShownAlready,
   };
 }
 
