@@ -71,7 +71,7 @@ static struct {
 /* Holds the chords back. A client that has grabbed a key gets no copies of what else is pressed. */
 static Display *grabber;
 static int xinput_opcode;
-static Atom protocols, ping, active_window, window_type, desktop_type;
+static Atom protocols, ping, window_manager, active_window, window_type, desktop_type;
 static char chords[LINE_SIZE]; /* the last command that named them */
 static char names[KEYCODES][NAME_SIZE];
 static char held[KEYCODES][NAME_SIZE]; /* the name that was reported at the press */
@@ -351,11 +351,14 @@ static bool read_property(Display *display, Window window, Atom name, unsigned l
 
 /*
  * All windows are closed or put away, or one is in front that isn't X11's: what is pasted now would stand
- * nowhere. Only the window manager knows, since a program may have the keyboard without naming itself.
+ * nowhere. Only the window manager knows, since a program may have the keyboard without naming itself. It says
+ * that no window is active, or, as dwm does, no longer says anything.
  */
 static bool is_desktop_in_front(Display *display, const char *program) {
-  unsigned long active, type;
-  if (!read_property(display, DefaultRootWindow(display), active_window, &active)) return false;
+  Window root = DefaultRootWindow(display);
+  unsigned long active = None, manager, type;
+  bool is_told = read_property(display, root, active_window, &active);
+  if (!is_told && !read_property(display, root, window_manager, &manager)) return false;
   if (active == None) return !program[0];
   return read_property(display, active, window_type, &type) && type == desktop_type;
 }
@@ -522,6 +525,7 @@ int main(void) {
   read_key_names(display);
   protocols = XInternAtom(display, "WM_PROTOCOLS", False);
   ping = XInternAtom(display, "_NET_WM_PING", False);
+  window_manager = XInternAtom(display, "_NET_SUPPORTING_WM_CHECK", False);
   active_window = XInternAtom(display, "_NET_ACTIVE_WINDOW", False);
   window_type = XInternAtom(display, "_NET_WM_WINDOW_TYPE", False);
   desktop_type = XInternAtom(display, "_NET_WM_WINDOW_TYPE_DESKTOP", False);

@@ -218,8 +218,8 @@ describe.skipIf(missing.length > 0)("on an X11 desktop", () => {
     focus("st");
     const window = execFileSync("xdotool", ["getwindowfocus"], LIMITED).toString().trim();
     const xprop = (...args: string[]) => execFileSync("xprop", args, LIMITED);
-    const activate = (id: string) =>
-      xprop("-root", "-f", "_NET_ACTIVE_WINDOW", "32x", "-set", "_NET_ACTIVE_WINDOW", id);
+    const tell = (name: string, id: string) => xprop("-root", "-f", name, "32x", "-set", name, id);
+    const activate = (id: string) => tell("_NET_ACTIVE_WINDOW", id);
     const isWritten = async () => (await pasteText("text")).channel === undefined;
     activate(window);
     expect(await isWritten()).toBe(true);
@@ -227,6 +227,10 @@ describe.skipIf(missing.length > 0)("on an X11 desktop", () => {
     expect(await isWritten()).toBe(true);
     activate("0");
     expect(await isWritten()).toBe(false);
+    xprop("-root", "-remove", "_NET_ACTIVE_WINDOW");
+    expect(await isWritten(), "without a window manager").toBe(true);
+    tell("_NET_SUPPORTING_WM_CHECK", window);
+    expect(await isWritten(), "with one that names no window").toBe(false);
     const type = "_NET_WM_WINDOW_TYPE";
     xprop("-id", window, "-f", type, "32a", "-set", type, `${type}_DESKTOP`);
     activate(window);
