@@ -36,7 +36,7 @@ const registerHotkey = vi.hoisted(() =>
   }),
 );
 vi.mock("../hotkeys/hotkeys.ts", () => ({ registerHotkey }));
-const localModel = vi.hoisted(() => ({ downloaded: false }));
+const localModel = vi.hoisted(() => ({ downloaded: false, updateAvailable: false }));
 vi.mock("../models/dictation-models.ts", () => ({
   getLocalTranscriptionModelStatus: () => localModel,
 }));
@@ -601,7 +601,10 @@ describe("the live settings", () => {
     expect(liveConfig().cleanupRules).toEqual(DEFAULT_CONFIG.cleanupRules);
   });
 
-  it("follow another computer to Local only with the model, where this account used Cloud", async () => {
+  it.each([
+    ["the model", "downloaded"],
+    ["an earlier version of the model", "updateAvailable"],
+  ] as const)("follow another computer to Local only with %s, after Cloud", async (_name, has) => {
     const mode = () => liveConfig().routing.transcription.mode;
     await account.syncSharedPreferencesAfterAuth();
     service.preferences.routing = { transcription: { mode: "local" } };
@@ -614,9 +617,9 @@ describe("the live settings", () => {
     expect(service.preferences.routing).toEqual({ transcription: { mode: "local" } });
 
     publishVoiceCapability.mockClear();
-    localModel.downloaded = true;
+    localModel[has] = true;
     await account.syncSharedPreferencesAfterAuth();
-    localModel.downloaded = false;
+    localModel[has] = false;
     expect(mode()).toBe("local");
     expect(publishVoiceCapability).toHaveBeenCalledOnce();
   });

@@ -1,5 +1,6 @@
 import { combineUrl } from "../../shared/cloud/service-address.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
+import { canHear } from "../../shared/models/model-status.ts";
 import type {
   AppConfig,
   DeepPartial,
@@ -112,7 +113,7 @@ function keepsOwnRoute(config: AppConfig, merged: AppConfig): boolean {
   if (config.routing.transcription.mode === "local") return true;
   const isUsed = config.preferencesOwner !== undefined;
   const becomesLocal = merged.routing.transcription.mode === "local";
-  return isUsed && becomesLocal && !getLocalTranscriptionModelStatus(merged).downloaded;
+  return isUsed && becomesLocal && !canHear(getLocalTranscriptionModelStatus(merged));
 }
 
 function applyAccountCopy(config: AppConfig, { preferences }: AccountCopy): AppConfig {

@@ -1,3 +1,4 @@
+import { canHear } from "../../shared/models/model-status.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
 import { getLocalCleanupModelStatus } from "../models/cleanup-model.ts";
@@ -12,8 +13,7 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   const service = createVoiceCapabilityService(ctx, {
     getTranscriptionStatus: () => {
       const status = getLocalTranscriptionModelStatus(ctx.getConfig());
-      // An earlier version hears, too.
-      return { ...status, downloaded: status.downloaded || status.updateAvailable };
+      return { ...status, downloaded: canHear(status) };
     },
     getCleanupStatus: getLocalCleanupModelStatus,
     getMeetingStatus: getMeetingModelStatus,

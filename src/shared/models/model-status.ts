@@ -33,6 +33,13 @@ export type ModelInstallStatus = {
   installedVersion: string;
 };
 
+/** An earlier version hears, too. */
+export const canHear = ({
+  downloaded,
+  updateAvailable,
+}: Pick<ModelInstallStatus, "downloaded" | "updateAvailable">): boolean =>
+  downloaded || updateAvailable;
+
 /** A model as settings pages show it. */
 export type LocalModelStatus = ModelInstallStatus & {
   /** The same as `pct`. */
