@@ -144,7 +144,7 @@ function activatePanelWindow(window: BrowserWindow): void {
   void activateWindowByHwnd(hwnd)
     .catch(() => false)
     .then(() => {
-      if (own === activationSequence) focusPanelInput(window);
+      if (own === activationSequence && !isDictationRecording()) focusPanelInput(window);
     });
 }
 
