@@ -678,6 +678,18 @@ test("what was heard until the microphone was unplugged is written", async () =>
   expect(saved).toMatchObject([{ status: "success", finalText: "hello" }]);
 });
 
+test.each([500, 2000])(
+  "a microphone that is unplugged in a silence of %i ms is told of alone",
+  async (ms) => {
+    listenTo(0);
+    await toggleRecording("transcription");
+    await hold(ms);
+    machine.unplug();
+    await until(() => recordingLifecycle.phase === "idle");
+    expect(toasts()).toEqual(["Microphone capture stopped unexpectedly."]);
+  },
+);
+
 test("no quit waits for a paste that hangs: the history has the text, and why", async () => {
   api.pasteText.mockReturnValue(new Promise(() => {}));
   await dictate("hello");
