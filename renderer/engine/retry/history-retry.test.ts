@@ -13,6 +13,8 @@ import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
 import { DEFAULT_CONFIG } from "../../../src/shared/settings/config-defaults.ts";
 import type { RuntimePolicy } from "../../../src/shared/settings/runtime-policy.ts";
 import { simplemerge } from "../../../src/shared/settings/simplemerge.ts";
+import { beginRecording, releaseRecording } from "../state/runtime-state.ts";
+import { createVoiceRecording } from "../state/voice-recording.ts";
 import {
   bytesToDataUrl,
   createHistoryRetryProcessor,
@@ -228,8 +230,15 @@ it("shows a copilot answer in the panel when it is not meant for the text", asyn
     expect.objectContaining({
       requestId: retried.historyPayload.requestId,
       initialAssistantTurn: { outputType: "display", content: "new text" },
+      deferPanelFocus: false,
     }),
   );
+  const spoken = createVoiceRecording({ task: "dictation" });
+  beginRecording(spoken);
+  await deliver("display");
+  releaseRecording(spoken);
+  const beside = expect.objectContaining({ deferPanelFocus: true });
+  expect(copilotChatOpenPanel).toHaveBeenLastCalledWith(beside);
   await expect(deliver("action" as "paste")).rejects.toThrow("valid Copilot delivery type");
 });
 

@@ -31,6 +31,7 @@ import {
   openCopilotResultPanel,
 } from "../recording/text-output.ts";
 import { createRequestId } from "../session/request-id.ts";
+import { recordingLifecycle } from "../state/runtime-state.ts";
 
 const MAX_SOURCE_ID_LENGTH = 70;
 const MAX_FRESH_ID_LENGTH = 50;
@@ -146,6 +147,8 @@ export async function deliverHistoryRetryOutput({
     finalText: text,
     copilotOutputType,
     audio: historyPayload.audio,
+    // Whoever has asked for it may speak on meanwhile, into another program.
+    deferPanelFocus: recordingLifecycle.isBusy,
   });
   return { channel: "panel", insertedText: text };
 }
