@@ -2,6 +2,7 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { keyListener } from "../hotkeys/key-listener.ts";
 import { applyIndicatorState } from "../overlay/overlay-indicator.ts";
 import { overlayState } from "../overlay/overlay-state.ts";
+import { setOverlayToastHover } from "../overlay/toasts/overlay-toasts.ts";
 import { reportPageGone, reportPageReady } from "../surfaces/page-presence.ts";
 import { pasteText } from "./paste-text.ts";
 import { tellIfUnwritten } from "./unwritten-texts.ts";
@@ -83,6 +84,22 @@ it("takes nothing for read that no page could show", async () => {
   beQuiet();
   await vi.waitUntil(toldOf);
   expect(desktop.clipboard).toBe("One.");
+});
+
+it("takes for read what was in sight for long, under a pointer that holds it there", async () => {
+  program = "Gedit";
+  speak();
+  await leave("One.");
+  beQuiet();
+  await vi.waitUntil(toldOf);
+  setOverlayToastHover(true);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(toldOf()).toBeDefined();
+  speak();
+  await deliver("Two.");
+  beQuiet();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([desktop.clipboard, toldOf()]).toEqual(["Two.", undefined]);
 });
 
 it("leaves alone what the user has copied since, and names the history", async () => {

@@ -12,6 +12,8 @@ interface OverlayToastRuntimeState {
   /** By `performance.now()`, and 0 while paused. */
   readonly countdownStartedAtMs: number;
   readonly paused: boolean;
+  /** Also under a pointer that stops the countdown. Infinite while its page isn't there. */
+  readonly shownAtMs: number;
 }
 
 export function createOverlayToastRuntimeState(): OverlayToastRuntimeState {
@@ -22,17 +24,15 @@ export function createOverlayToastRuntimeState(): OverlayToastRuntimeState {
     remainingMs: 0,
     countdownStartedAtMs: 0,
     paused: false,
+    shownAtMs: 0,
   };
 }
 
 /** Whoever speaks on later has read the toast, and may have done what it offers. */
 const READ_MS = 3000;
 
-/** Its time runs only while its page shows it. */
-function hasBeenRead(state: OverlayToastRuntimeState, now?: number): boolean {
-  const { active } = state;
-  return active !== null && active.durationMs - getOverlayToastRemainingMs(state, now) >= READ_MS;
-}
+const hasBeenRead = ({ shownAtMs }: OverlayToastRuntimeState, now = performance.now()): boolean =>
+  now - shownAtMs >= READ_MS;
 
 const getRequestIds = ({ action }: OverlayToast): readonly string[] =>
   action?.kind === "retry" ? (action.requestIds ?? [action.requestId ?? ""]) : [];
@@ -83,6 +83,7 @@ export function activateOverlayToast(
     remainingMs: joined.durationMs,
     countdownStartedAtMs: now,
     paused: false,
+    shownAtMs: now,
   };
 }
 
@@ -113,7 +114,8 @@ export function resumeOverlayToast(
   now = performance.now(),
 ): OverlayToastRuntimeState {
   if (!state.active || !state.paused) return state;
-  return { ...state, countdownStartedAtMs: now, paused: false };
+  const shownAtMs = Math.min(state.shownAtMs, now);
+  return { ...state, countdownStartedAtMs: now, paused: false, shownAtMs };
 }
 
 export function clearActiveOverlayToast(state: OverlayToastRuntimeState): OverlayToastRuntimeState {

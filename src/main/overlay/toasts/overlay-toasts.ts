@@ -19,7 +19,10 @@ function clearOverlayToastTimer(): void {
 function scheduleOverlayToastDismissTimer(): void {
   clearOverlayToastTimer();
   // At a slow start the page comes late, and nobody has read the toast by then.
-  if (!isPageReady("overlay")) overlayState.toasts = runtime.pauseOverlayToast(overlayState.toasts);
+  if (!isPageReady("overlay")) {
+    const paused = runtime.pauseOverlayToast(overlayState.toasts);
+    overlayState.toasts = { ...paused, shownAtMs: Number.POSITIVE_INFINITY };
+  }
   if (!overlayState.toasts.active || overlayState.toasts.paused) return;
   const remainingMs = runtime.getOverlayToastRemainingMs(overlayState.toasts);
   if (remainingMs <= 0) dismissOverlayToast();
