@@ -280,14 +280,14 @@ export function createLocalRealtimeCapture({
       onCaptured();
       signal.throwIfAborted();
 
-      const isBehind = heldBack !== null;
-      if (isBehind) showProgress(recording, "Loading...");
+      const wasLoading = isLoading;
+      if (wasLoading) showProgress(recording, "Loading...");
       await opening;
       signal.throwIfAborted();
 
       const startedAtMs = Date.now();
       const tooltip = getLocalAsrBacklogTooltip(queuedAudioMs);
-      if (isBehind || tooltip) showProgress(recording, "Transcribing...", tooltip);
+      if (wasLoading || tooltip) showProgress(recording, "Transcribing...", tooltip);
       try {
         const request = bridge().stopLocalRealtimeAsr({ sessionId, sequence: sequence + 1 });
         const answer = await orCanceled(orSilent(request));

@@ -453,6 +453,18 @@ test("the pill says that the model loads, also to whoever speaks on, until it ha
   expect([first, second, loaded]).toEqual([loads, loads, says("")]);
 });
 
+test("a sentence that waits for the one before it isn't said to load anything", async () => {
+  const finished = Promise.withResolvers<object>();
+  api.stopLocalRealtimeAsr.mockReturnValueOnce(finished.promise);
+  for (const words of ["one", "two"]) {
+    await dictate(words);
+    await toggleRecording();
+    await settle();
+  }
+  expect(state.dictationStatusText).toBe("Transcribing...");
+  finished.resolve({ success: true });
+});
+
 test("an installed model of an earlier version still hears", async () => {
   const earlier = { downloaded: false, updateAvailable: true, repairRequired: false };
   api.getLocalTranscriptionModelStatus.mockResolvedValue(earlier);
