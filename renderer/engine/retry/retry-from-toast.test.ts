@@ -1,6 +1,7 @@
 import { expect, it, vi } from "vitest";
 import { setRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
 import { bridge, type PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
+import { NO_TRANSCRIPT_MESSAGE } from "../cloud/transcribe-audio.ts";
 import { persistVoiceSessionHistoryEntryInBackground } from "../history/save-request.ts";
 import {
   beginRecording,
@@ -54,6 +55,24 @@ it.each([
   await retryFromToast(["a"]);
   expect(showDesktopNotification).toHaveBeenCalledExactlyOnceWith(
     expect.objectContaining({ title, action }),
+  );
+});
+
+it("says in plain words that another try hears nobody either", async () => {
+  const item = { id: 7, requestId: "a", status: "error", audioSizeBytes: 1, audioBytes: [0] };
+  const showDesktopNotification = vi.fn(async () => ({ success: true }));
+  vi.stubGlobal("api", {
+    listHistory: async () => ({ items: [item] }),
+    getHistoryEntry: async () => ({ item }),
+    showDesktopNotification,
+  } as unknown as PageBridge);
+  const transcribeAudio = () => Promise.reject(new Error(NO_TRANSCRIPT_MESSAGE));
+  vi.mocked(processor.processHistoryRetryRequest).mockImplementation(
+    processor.createHistoryRetryProcessor({ transcribeAudio }),
+  );
+  await retryFromToast(["a"]);
+  expect(showDesktopNotification).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ message: "No voice detected." }),
   );
 });
 

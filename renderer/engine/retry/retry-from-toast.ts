@@ -16,6 +16,7 @@ import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { untilRequestsAreSaved } from "../history/save-request.ts";
 import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
 import { playCancelCue } from "../recording/endings.ts";
+import { isNoVoiceFailureMessage } from "../recording/failure-messages.ts";
 import { CLOUD_TIMEOUT } from "../recording/stop.ts";
 import {
   setError,
@@ -128,7 +129,9 @@ async function writeResult(
   const { message } = describeHistoryRetryResult(await saveRetryResult(item, result));
   if (!delivery) {
     setError(message);
-    if (result.status === "error") {
+    if (isNoVoiceFailureMessage(message)) {
+      showRuntimeToast({ title: "Retry failed", message, variant: "info" });
+    } else if (result.status === "error") {
       showRetryFailure(result.errorMessage, item.requestId, "dictation retry");
     }
     return;
