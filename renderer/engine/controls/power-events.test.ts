@@ -27,8 +27,8 @@ it.each([
       resetSystemAudioDucking: async () => {},
       getLatestMeetingDraft: async () => null,
     } as unknown as PageBridge);
-    const recording = createVoiceRecording({ task, route });
-    recording.requestId = "a";
+    const isKept = { requestId: "a", hasHistory: true };
+    const recording = { ...createVoiceRecording({ task, route }), ...isKept };
     recording.spoken.from -= spokenMs;
     beginRecording(recording);
     recordingLifecycle.markRecording();

@@ -77,7 +77,10 @@ export function getRetryAction({
   route,
   task,
 }: RetriedRequest): OverlayToastAction | null {
-  const isKept = getRuntimeField("config")?.app?.privacy?.persistAudio !== false;
+  const { entitlements, isAuthenticated } = getRuntimeField("authState");
+  // What is said after the service has ended a sign-in waits for the next one.
+  const hasHistory = entitlements.historyAccess || !isAuthenticated;
+  const isKept = hasHistory && getRuntimeField("config")?.app?.privacy?.persistAudio !== false;
   if (!requestId || !isKept || isForThisComputerOnly(route) || task === "copilotChat") return null;
   return { kind: "retry", label: "Retry", requestId };
 }

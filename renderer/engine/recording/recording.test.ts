@@ -2,7 +2,11 @@ import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Pcm16Chunk } from "../../../src/shared/audio/pcm-wav.ts";
-import { type PublicAuthState, signedOutAuthState } from "../../../src/shared/cloud/account.ts";
+import {
+  noEntitlements,
+  type PublicAuthState,
+  signedOutAuthState,
+} from "../../../src/shared/cloud/account.ts";
 import type { RealtimeClientFrame } from "../../../src/shared/cloud/protocol.ts";
 import type { HistoryEntryPayload } from "../../../src/shared/history/history-entry-payload.ts";
 import type { RealtimeSocketEvent } from "../../../src/shared/ipc/contract.ts";
@@ -129,7 +133,8 @@ beforeEach(() => {
     vi.spyOn(console, level).mockReturnValue();
   }
   state.config = DEFAULT_CONFIG;
-  state.authState = { ...signedOutAuthState(), isAuthenticated: true };
+  const entitlements = { ...noEntitlements(), historyAccess: true };
+  state.authState = { ...signedOutAuthState(), isAuthenticated: true, entitlements };
 });
 
 // Whatever happened: the engine is idle, owns nothing, and no microphone is open.
@@ -344,6 +349,19 @@ test.each([
       words ? [[words], 1] : [[], 0],
     );
   }
+});
+
+test("nobody is sent to a history that their account doesn't have", async () => {
+  state.authState.entitlements.historyAccess = false;
+  await recordForUpload();
+  api.aiAudioRun.mockRejectedValue(new Error("offline"));
+  await toggleRecording();
+  await until(() => toasts().length > 0);
+  expect(api.showDesktopNotification.mock.calls).toMatchObject([[{ action: null }]]);
+  await dictate("for nobody");
+  applyEngineRuntimeUpdate({ authState: signedOutAuthState() });
+  await until(() => recordingLifecycle.phase === "idle");
+  expect(toasts()).toHaveLength(1);
 });
 
 test("a cancel while the last words are still being recognised holds", async () => {
@@ -715,9 +733,7 @@ test("no quit waits for a paste that hangs: the history has the text, and why", 
 });
 
 function sendToCloud(): void {
-  const account = signedOutAuthState();
-  const entitlements = { ...account.entitlements, cloudAccess: true };
-  state.authState = { ...account, isAuthenticated: true, entitlements };
+  state.authState.entitlements.cloudAccess = true;
   state.runtimePolicy = { cloud: { baseUrl: "https://cloud.test" } } as typeof state.runtimePolicy;
   const routing = { ...DEFAULT_CONFIG.routing, transcription: { mode: "cloud" as const } };
   state.config = { ...DEFAULT_CONFIG, routing };

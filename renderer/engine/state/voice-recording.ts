@@ -138,6 +138,8 @@ export interface VoiceRecording {
   /** When the last words of its answer came, by `performance.now()`. */
   lastPieceAt: number;
   captureFailure: CaptureFailure | null;
+  /** Whether its speaker's account has one. They may have signed out by its end. */
+  readonly hasHistory: boolean;
   /** Why nobody is there for its text any more, though what was said is kept. */
   interruption: string;
 }
@@ -217,6 +219,7 @@ export function createVoiceRecording({
     chatSession: Promise.resolve(undefined),
     lastPieceAt: Number.NEGATIVE_INFINITY,
     captureFailure: null,
+    hasHistory: getRuntimeField("authState").entitlements.historyAccess,
     interruption: "",
   };
 }
