@@ -78,6 +78,23 @@ it("says nothing of a lock that is soon gone", async () => {
   vi.useRealTimers();
 });
 
+it("saves all that waits once it can, and asks for one of them until then", async () => {
+  vi.useFakeTimers();
+  state.authState.entitlements.historyAccess = true;
+  saveHistoryEntry.mockResolvedValue({ success: false, error: "database is locked" });
+  for (const requestId of ["a", "b", "c"]) {
+    persistHistoryEntry(buildHistoryEntryPayload({ requestId }));
+  }
+  await vi.advanceTimersByTimeAsync(5000);
+  saveHistoryEntry.mockClear();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(saveHistoryEntry).toHaveBeenCalledTimes(6);
+  saveHistoryEntry.mockClear().mockResolvedValue({ success: true, id: 1 });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(saveHistoryEntry.mock.calls.map(([{ requestId }]) => requestId)).toEqual(["c", "a", "b"]);
+  vi.useRealTimers();
+});
+
 it("forgets the oldest sound, and no text, when the disk stays full", async () => {
   state.authState = signedOutAuthState();
   saveHistoryEntry.mockResolvedValue({ success: false, error: "database or disk is full" });

@@ -15,6 +15,7 @@ const TOAST_COOLDOWN_MS = 30_000;
 
 /** Whatever is in the way may be gone by then: another program that holds the file, for one. */
 const SECOND_TRY_DELAY_MS = 2000;
+const LATER_TRY_DELAY_MS = 10_000;
 const MAX_WAITING_MEDIA_BYTES = 128 * 1024 * 1024;
 
 /**
@@ -23,6 +24,7 @@ const MAX_WAITING_MEDIA_BYTES = 128 * 1024 * 1024;
  */
 const waiting = new Set<HistoryEntryPayload>();
 const tries = new Map<HistoryEntryPayload, Promise<SaveFailure | null>>();
+let laterTry: ReturnType<typeof setTimeout> | undefined;
 
 interface SaveFailure {
   message: string;
@@ -63,9 +65,21 @@ export async function persistWaitingHistoryEntries(): Promise<void> {
 function save(entry: HistoryEntryPayload): Promise<SaveFailure | null> {
   const running = tries.get(entry);
   if (running) return running;
-  const attempt = trySaving(entry).finally(() => tries.delete(entry));
+  const attempt = trySaving(entry).finally(() => {
+    tries.delete(entry);
+    clearTimeout(laterTry);
+    laterTry = setTimeout(tryLater, LATER_TRY_DELAY_MS);
+  });
   tries.set(entry, attempt);
   return attempt;
+}
+
+/** One goes first: a disk may be full all day, and hotkeys wait for each try. */
+async function tryLater(): Promise<void> {
+  const newest = [...waiting].at(-1);
+  // A sign-in saves them by itself.
+  if (!newest || !getRuntimeField("authState").entitlements.historyAccess) return;
+  if (!(await save(newest))) await persistWaitingHistoryEntries();
 }
 
 async function trySaving(entry: HistoryEntryPayload): Promise<SaveFailure | null> {
