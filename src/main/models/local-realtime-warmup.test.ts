@@ -52,6 +52,9 @@ it("loads only a model that is there and wanted, and never fails its caller", as
   expect(service.warmModel).not.toHaveBeenCalled();
   // A model that is needed now and then stays.
   expect(service.releaseModel).toHaveBeenCalledOnce();
+  // An earlier version is dictated with, too.
+  getStatus.mockReset().mockReturnValue({ downloaded: false, updateAvailable: true });
+  expect(await coordinator.warmAtStartup(local("de"))).toEqual({ warmed: true });
 });
 
 it("loads once for several changes of the settings, with the last of them", async () => {

@@ -1,4 +1,5 @@
 import { errorMessage } from "../../shared/errors/error-message.ts";
+import { canHear } from "../../shared/models/model-status.ts";
 import type { AppConfig } from "../../shared/settings/app-config.ts";
 import {
   chooseLocalTranscriptionModel,
@@ -26,7 +27,7 @@ type WarmupTarget = { model: string; key: string; load: () => RealtimeModelConfi
 /** Null when dictation runs in the cloud, or its model is not installed. */
 function getWarmupTarget(config: AppConfig): WarmupTarget | null {
   if (config.routing.transcription.mode !== "local") return null;
-  if (!getLocalTranscriptionModelStatus(config).downloaded) return null;
+  if (!canHear(getLocalTranscriptionModelStatus(config))) return null;
   const model = chooseLocalTranscriptionModel(config);
   const { language, languageHints } = config.modes.transcription.transcription;
   return {
