@@ -1,5 +1,6 @@
 import { expect, it, vi } from "vitest";
 import type { PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
+import { retryFromToast } from "../retry/retry-from-toast.ts";
 import { beginRecording, recordingLifecycle } from "../state/runtime-state.ts";
 import { createVoiceRecording } from "../state/voice-recording.ts";
 import { handleEnginePowerEvent } from "./power-events.ts";
@@ -44,3 +45,20 @@ it.each([
       expect(showDesktopNotification).toHaveBeenCalledWith(expect.objectContaining(toast));
   },
 );
+
+it("tells after a sleep that another try was cut short", async () => {
+  const showDesktopNotification = vi.fn(async () => ({ success: true }));
+  vi.stubGlobal("api", {
+    showDesktopNotification,
+    listHistory: () => new Promise(() => {}),
+    resetSystemAudioDucking: async () => {},
+    getLatestMeetingDraft: async () => null,
+  } as unknown as PageBridge);
+  const retry = retryFromToast(["a"]);
+  handleEnginePowerEvent({ type: "suspend" });
+  await retry;
+  handleEnginePowerEvent({ type: "resume" });
+  expect(showDesktopNotification).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ title: "Recording interrupted", comesBackUntilRead: true }),
+  );
+});
