@@ -211,7 +211,8 @@ export class HistoryStore {
 
   /** For an entry that counted as written. Answers whether there is one. */
   noteFailure(requestId: string, errorMessage: string): boolean {
-    const sql = `UPDATE request_runs SET status = 'error', error_message = :errorMessage
+    const sql = `UPDATE request_runs SET status = 'error',
+      error_message = coalesce(nullif(error_message, ''), :errorMessage)
       WHERE request_id = :requestId`;
     const isSaved = this.#change(sql, { requestId, errorMessage }) > 0;
     if (isSaved) historyChanged.emit("requests");

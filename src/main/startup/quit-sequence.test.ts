@@ -9,6 +9,7 @@ import type { IpcHandlerContext } from "../app/handler-context.ts";
 import { HistoryStore } from "../history/history-store.ts";
 import { createRequestDrafts } from "../history/request-drafts.ts";
 import { keyListener } from "../hotkeys/key-listener.ts";
+import { showOverlayToast } from "../overlay/toasts/overlay-toasts.ts";
 import * as shell from "../surfaces/fake-shell.fixture.ts";
 import { reportPageReady } from "../surfaces/page-presence.ts";
 import { keepClipboardForPaste } from "../text-delivery/clipboard-turns.ts";
@@ -85,3 +86,16 @@ it.each([
     expect(start().turnIntoEntries()).toBe(row.isToldAgain);
   },
 );
+
+it("tells at the next start of a failed sentence whose notice nobody could read", async () => {
+  start();
+  reportPageReady("overlay");
+  const entry = { requestId: "failed", errorMessage: "Offline.", audio: { bytes: [1] } };
+  store.insertEntry(buildHistoryEntryPayload(entry));
+  const action = { kind: "retry", label: "Retry", requestId: "failed" };
+  showOverlayToast({ title: "You're offline", action });
+  expect(isWindowsHeldUp()).toBe(true);
+  await prepareToQuit();
+  expect(store.listEntries().items).toMatchObject([{ errorMessage: "Offline." }]);
+  expect(start().turnIntoEntries()).toBe(true);
+});

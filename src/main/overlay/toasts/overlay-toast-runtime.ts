@@ -37,6 +37,12 @@ const hasBeenRead = ({ shownAtMs }: OverlayToastRuntimeState, now = performance.
 const getRequestIds = ({ action }: OverlayToast): readonly string[] =>
   action?.kind === "retry" ? (action.requestIds ?? [action.requestId ?? ""]) : [];
 
+/** What has failed, and whose user has hardly seen that yet. */
+export function listUnreadFailures(state: OverlayToastRuntimeState): readonly string[] {
+  const { active, unread } = state;
+  return (active && !hasBeenRead(state) ? [active, ...unread] : unread).flatMap(getRequestIds);
+}
+
 /** One toast for both, where it can say and do as much. */
 function join(earlier: OverlayToast, later: OverlayToast): OverlayToast | null {
   const before = getRequestIds(earlier);
