@@ -1,8 +1,13 @@
 import { setTimeout as delay } from "node:timers/promises";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { CLOUD_PATHS } from "../src/shared/cloud/protocol.ts";
 import type { HistoryListItem } from "../src/shared/history/history-records.ts";
-import { type DictationRun, startDictation, useTransport } from "./harness/dictation.ts";
+import {
+  type DictationRun,
+  startDictation,
+  untilPillRests,
+  useTransport,
+} from "./harness/dictation.ts";
 import { waitFor } from "./harness/start-shell.ts";
 
 // People dictate in a stream: they let go, and press again at once.
@@ -24,6 +29,7 @@ beforeAll(async () => {
   run = await startDictation();
 });
 afterAll(() => run?.stop());
+beforeEach(() => untilPillRests(run));
 
 /** Each voice session that has begun to record, once. */
 const WATCH_SESSIONS = `(() => {

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished } from "vitest";
 import type { RendererSurface } from "../src/shared/ipc/surface-pages.ts";
-import { type DictationRun, startDictation } from "./harness/dictation.ts";
+import { type DictationRun, startDictation, untilPillRests } from "./harness/dictation.ts";
 import { clickIn } from "./harness/look-and-click.ts";
 import { waitFor } from "./harness/start-shell.ts";
 import { startTovrin } from "./harness/start-tovrin.ts";
@@ -26,18 +26,27 @@ beforeAll(async () => {
   run = await startDictation();
 });
 afterAll(() => run?.stop());
-beforeEach(() => run.desktop.clearText());
+beforeEach(async () => {
+  await untilPillRests(run);
+  await run.desktop.clearText();
+});
 
 const overlay = () => run.tovrin.window("overlay");
 const isShown = async (surface: RendererSurface) => (await run.tovrin.window(surface)).visible;
 const inOverlay = <Answer>(code: string) => run.tovrin.inPage<Answer>("overlay", code);
 
 /** Waits until the pill is in this phase, and on the screen. */
-const seePill = (phase: string) =>
-  waitFor(`the pill to be ${phase}`, async () => {
-    const shown = await inOverlay(`document.querySelector(".overlay-root")?.dataset.phase`);
-    return shown === phase && (await isShown("overlay"));
+async function seePill(phase: string): Promise<void> {
+  let shown = "";
+  const missed = () => `the pill to be ${phase}; there is: ${shown}`;
+  await waitFor(missed, async () => {
+    shown = await inOverlay<string>(
+      `[...document.querySelectorAll(".overlay-root")].map(
+        ({ dataset, innerText }) => dataset.phase + " " + innerText).join()`,
+    );
+    return shown.startsWith(`${phase} `) && (await isShown("overlay"));
   });
+}
 
 const seeToast = (title: string) =>
   waitFor(`the toast "${title}"`, async () => {
@@ -397,6 +406,7 @@ describe("the overlay's place", () => {
     expect((await readSettings()).positionMode).toBe("fixed");
     expect((await readBounds()).width).toBeGreaterThan(dragged.width);
     await run.release();
+    await shell.moveCursor(0, 0);
     await seePill("idle");
 
     // The main window saves what it knows, and must know of the drag.

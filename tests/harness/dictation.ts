@@ -55,6 +55,18 @@ async function signInToSpeak(
   await waitFor("a voice session", () => cloud.received.sessions.length > sessionCount);
 }
 
+/**
+ * For a test that is to begin like the first one: what the last one left on the pill is over. A notice
+ * would wait for as long as the pointer rests on it, and hold up those that come after it.
+ */
+export async function untilPillRests({ tovrin }: Pick<DictationRun, "tovrin">): Promise<void> {
+  await tovrin.shell.moveCursor(0, 0);
+  const phase = `document.querySelector(".overlay-root")?.dataset.phase`;
+  await waitFor("the pill to rest", () =>
+    tovrin.inPage<boolean>("overlay", `["idle", "hidden"].includes(${phase})`),
+  );
+}
+
 /** A voice session is prepared ahead, under the old rules: only a new sign-in drops it. */
 export async function useTransport(
   { cloud, tovrin }: DictationRun,
