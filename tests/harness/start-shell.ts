@@ -10,7 +10,8 @@ import { findLeaks } from "./private-texts.ts";
 const ROOT = join(import.meta.dirname, "../..");
 const QUIT_TIMEOUT_MS = 10_000;
 const LEFTOVER_GRACE_MS = 3000;
-const DEFAULT_WAIT_MS = 20_000;
+/** Whoever waits goes on at once. This only ends a wait that is in vain, however busy the machine. */
+const DEFAULT_WAIT_MS = 60_000;
 
 type Remote<Hooks> = {
   [Name in keyof Hooks]: Hooks[Name] extends (...args: infer Args) => infer Result
