@@ -2,9 +2,11 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { signedOutAuthState } from "../src/shared/cloud/account.ts";
 import { DEFAULT_CONFIG } from "../src/shared/settings/config-defaults.ts";
+import { waitFor } from "./harness/start-shell.ts";
 import { createMainPageStage, type OpenOptions } from "./scripted-main-page.ts";
 
 const TICK_MS = 100;
+const AN_HOUR_LATER_MS = 3_600_000;
 /** Each demonstration's time and two seconds more. */
 const SLIDES: [headline: string, shownForMs: number][] = [
   ["Just speak. Tovrin writes.", 7555],
@@ -31,18 +33,20 @@ async function open(context?: OpenOptions["context"]) {
       invokeEngine: { ok: true, value: null },
     },
   });
-  await page.clock.install();
+  await page.clock.install({ time: 0 });
+  // Else the time that a busy machine takes for each step would pass as well.
+  await page.clock.pauseAt(AN_HOUR_LATER_MS);
   await page.reload();
   const headline = page.getByRole("region", { name: "Tovrin onboarding" }).getByRole("heading");
-  await headline.waitFor();
-  return {
-    page,
-    headline: () => headline.innerText(),
-    /** In small steps: each picture sets the time for the next one. */
-    async pass(durationMs: number) {
-      for (let ms = 0; ms < durationMs; ms += TICK_MS) await page.clock.runFor(TICK_MS);
-    },
-  };
+  /** In small steps: each picture sets the time for the next one. */
+  async function pass(durationMs: number): Promise<void> {
+    for (let ms = 0; ms < durationMs; ms += TICK_MS) await page.clock.runFor(TICK_MS);
+  }
+  await waitFor("the first slide", async () => {
+    await pass(TICK_MS);
+    return (await headline.count()) > 0;
+  });
+  return { page, headline: () => headline.innerText(), pass };
 }
 
 function setVisible(page: Page, isVisible: boolean): Promise<void> {
