@@ -60,9 +60,10 @@ beforeAll(async () => {
 });
 afterAll(() => stage?.close());
 
+/** None while nothing has the keys: the whole page's text would do for a name, too. */
 const nameOfFocus = (page: Page) =>
   page.evaluate(() => {
-    const { activeElement: focused } = document;
+    const focused = document.activeElement?.closest("body *");
     return focused?.ariaLabel ?? focused?.textContent?.trim();
   });
 
@@ -88,7 +89,6 @@ it.each([
       storage: {},
       context: { colorScheme, viewport: { width, height: 700 }, reducedMotion: "reduce" },
     });
-    page.setDefaultTimeout(10_000);
     const press = async (name: string) => {
       await reach(page, name);
       await page.keyboard.press("Enter");
@@ -113,6 +113,7 @@ it.each([
     const closeDialog = async () => {
       await page.keyboard.press("Escape");
       await page.locator("[role=dialog], [role=alertdialog]").waitFor({ state: "detached" });
+      await expect.poll(() => nameOfFocus(page)).toBeTruthy();
     };
 
     await reach(page, "Create account");
