@@ -185,6 +185,9 @@ it("practises here too, also in other programs while the walkthrough waits behin
 
   await shell.showWindow(id);
   await shell.focusWindow(id);
+  await waitFor("the keyboard", () => inMain<boolean>("document.hasFocus()"));
+  // The engine hears everything in its order, also that somebody practises in this window now.
+  await inMain(`api.invokeEngine("setDictationError", [""])`);
   await dictate(run, recording);
   await practised(/^[A-Z]/);
   expect(asked().filter((call) => !OF_THE_ACCOUNT.test(call))).toEqual([]);
