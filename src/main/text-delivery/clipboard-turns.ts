@@ -5,10 +5,10 @@ const FETCH_MS = 1000;
 
 let lastTurn: Promise<unknown> = Promise.resolve();
 let lastFetch: Promise<unknown> = Promise.resolve();
-let fetchedAtMs = 0;
+let keptUntilMs = 0;
 
 /** The last text was just pasted: the next one has to wait. */
-export const isClipboardKept = (): boolean => performance.now() < fetchedAtMs;
+export const isClipboardKept = (): boolean => performance.now() < keptUntilMs;
 
 export const untilFetched = (): Promise<unknown> => lastFetch;
 
@@ -27,5 +27,5 @@ export function takeClipboardTurn<Answer>(work: () => Promise<Answer>): Promise<
 /** The keys were just pressed: the text is needed for a moment longer. */
 export function keepClipboardForPaste(): void {
   lastFetch = delay(FETCH_MS);
-  fetchedAtMs = performance.now() + FETCH_MS;
+  keptUntilMs = performance.now() + FETCH_MS;
 }
