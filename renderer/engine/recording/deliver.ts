@@ -208,6 +208,8 @@ function explainFailure({ mode, recording, result, traceId }: StoppedRecording, 
   const modeLabel = isCopilotTask(mode) ? "Copilot" : "Dictation";
   const dedupeKey = "recording:processing_error";
   if (isNoVoiceFailureMessage(result.errorMessage)) {
+    // That the microphone has gone is told already.
+    if (recording.captureFailure) return;
     const message = result.errorMessage;
     showRuntimeToast({
       title: "Recording canceled",

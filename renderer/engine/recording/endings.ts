@@ -38,8 +38,8 @@ import {
 import { notifyPanelOfResult, type StoppedRecording } from "./stopped-recording.ts";
 import { recordingAudioDucking } from "./system-audio-ducking-controller.ts";
 
-// How a recording ends: `findEnding` says why there is nothing to write, and `endUnwritten` is the end
-// of all that isn't written, whatever the reason. The way to a written text is in `stop.ts`.
+// How a recording ends without a text: `findEnding` says why there is nothing to process, and `endUnwritten`
+// ends that, and what is given up later. What fails while it is processed or written ends in `deliver.ts`.
 
 /** Why a recording isn't written, and what its user is told of that. */
 interface Ending {

@@ -708,10 +708,15 @@ test("what was heard until the microphone was unplugged is written", async () =>
   expect(saved).toMatchObject([{ status: "success", finalText: "hello" }]);
 });
 
-test.each([500, 2000])(
-  "a microphone that is unplugged in a silence of %i ms is told of alone",
-  async (ms) => {
-    listenTo(0);
+test.each([
+  [0, 500],
+  [0, 2000],
+  // Not a silence, but no word either.
+  [0.3, 2000],
+])(
+  "a microphone that is unplugged before a word is told of alone (loudness %d, %i ms)",
+  async (loudness, ms) => {
+    listenTo(loudness);
     await toggleRecording("transcription");
     await hold(ms);
     machine.unplug();
