@@ -71,16 +71,19 @@ function getIndicatorOptions(recording = state.recording): IndicatorOptions & In
   };
 }
 
+/** What was said last is over, or is answered in the panel. */
+const isAtRest = (): boolean => !recordingLifecycle.isBusy || isInPanel(state.recording);
+
 /** The whole pill, told by the state alone. */
 function describePill(): IndicatorState {
   const { phase, stopIntent } = recordingLifecycle;
   const awaited = getAwaitedRecording();
-  if (phase === "idle") {
+  if (isAtRest()) {
     if (meetingPill) return meetingPill;
     if (awaited && !isInPanel(awaited)) {
       return buildVoiceProcessingIndicatorPayload(getIndicatorOptions(awaited));
     }
-    return { phase, mode: "none", text: state.dictationStatusText, overlay: {} };
+    return { phase: "idle", mode: "none", text: state.dictationStatusText, overlay: {} };
   }
   if (phase === "preparing") return buildVoiceStartingIndicatorPayload(getIndicatorOptions());
   if (phase === "recording" && stopIntent === "cancel") {
@@ -133,7 +136,7 @@ onStatusChange(publishOverlayState);
 /** What the pill shows during a meeting while nobody dictates. */
 export function setMeetingPill(pill: IndicatorState | null): void {
   meetingPill = pill;
-  if (!recordingLifecycle.isBusy) publishOverlayState();
+  if (isAtRest()) publishOverlayState();
 }
 
 /** At once, before anything is asked or opened: the user must see that the press was felt. */

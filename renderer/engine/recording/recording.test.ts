@@ -23,6 +23,7 @@ import {
   toggleRecording,
 } from "../controls/runtime-actions.ts";
 import { applyEngineRuntimeUpdate } from "../controls/settings-sync.ts";
+import { meetingPill } from "../meetings/meeting-pill.ts";
 import { createScriptedMachine } from "../scripted-machine.fixture.ts";
 import { getLastVoiceSessionTerminalResult } from "../session/session-store.ts";
 import { recordingLifecycle, state } from "../state/runtime-state.ts";
@@ -1026,6 +1027,11 @@ test.each([
     speaksOn ? ["into the letter"] : [],
   );
   if (speaksOn) expect(api.setIndicatorState.mock.lastCall?.[0].phase).toBe("idle");
+  // A meeting that is recorded beside it shows again.
+  meetingPill.showTime("1:00");
+  await settle();
+  expect(api.setIndicatorState.mock.lastCall?.[0]).toMatchObject({ mode: "meeting" });
+  meetingPill.hide();
   expect(copilotChatPanelResult).not.toHaveBeenCalled();
   await hold(40_000);
   await until(() => copilotChatPanelResult.mock.calls.length > 0);
