@@ -210,9 +210,12 @@ function rememberAnswer(result: PanelLlmResult): void {
  * waits for any: the session's id, 0 when there is none, false without a window.
  */
 export function sendRecordingDoneToActivePanel(recording: PanelTranscriptionDone): number | false {
-  const { snapshot } = panelState;
+  const { appliedSessionIds, snapshot, unconfirmed } = panelState;
   const waitingId = snapshot?.recordingAlreadyStarted ? snapshot.sessionId : 0;
-  const sessionId = recording.sessionId || waitingId;
+  const { sessionId: ownId = 0 } = recording;
+  // When the panel's page is lost, only the active session comes back.
+  const isOwnThere = appliedSessionIds.has(ownId) || unconfirmed.has(ownId);
+  const sessionId = isOwnThere ? ownId : waitingId;
   if (sessionId === 0) return 0;
   if (!getPanelWindow()) return false;
   if (snapshot && sessionId === waitingId) {

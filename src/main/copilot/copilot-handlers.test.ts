@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { noEntitlements, signedOutAuthState } from "../../shared/cloud/account.ts";
+import type { FakePage } from "../surfaces/fake-shell.fixture.ts";
 
 vi.mock("electron", () => import("../surfaces/fake-shell.fixture.ts"));
 vi.mock("node:timers/promises", () => ({ setTimeout: async () => {} }));
@@ -115,6 +116,22 @@ it("gives each of two questions in a row to the chat that was opened for it", as
     "panel-transcription-done 1",
     "panel-transcription-done 2",
   ]);
+});
+
+it("gives a question whose chat is lost with the panel's page to the one that comes back", async () => {
+  const { say, open, heard, window } = await openController();
+  const [lost, kept] = [1, 2].map(() => open({ recordingAlreadyStarted: true }));
+  const page = window()?.webContents as unknown as FakePage;
+  page.loseProcess("crashed");
+  await vi.waitFor(() => expect(page.loads).toBe(1));
+  say("panel-ready");
+  say("panel-session-applied", { sessionId: kept });
+  for (const sessionId of [lost, kept]) {
+    const done = { source: "copilot-panel", requestId: "asked", transcript: "Why?", sessionId };
+    say("copilot-chat-recording-done", done);
+  }
+  const toKept = `panel-transcription-done ${kept}`;
+  expect(heard().slice(3)).toEqual([toKept, toKept]);
 });
 
 it("waits for no words of a recording that ended without any", async () => {
