@@ -304,7 +304,7 @@ async function startEngine(seed: number) {
   };
   const keyListener = new ScriptedKeyListener();
   const hotkeys = createNativeHotkeyRegistrar({
-    createKeyListener: () => keyListener as never,
+    keyListener: keyListener as never,
     logger: { info: () => {}, warn: () => {} },
   });
   hotkeys(DEFAULT_CONFIG);

@@ -16,10 +16,7 @@ import {
 import { createHeldKeys, isModifierKey } from "./held-keys.ts";
 import { type HotkeyChords, listHotkeyChords, readHotkeyChords } from "./hotkey-chords.ts";
 import { reportDeadHotkeys, sendHotkeyTrigger } from "./hotkey-event-bridge.ts";
-import {
-  createNativeGlobalKeyListener,
-  type NativeGlobalKeyListener,
-} from "./native-global-key-listener.ts";
+import type { NativeGlobalKeyListener } from "./native-global-key-listener.ts";
 import { createOwnPaste } from "./own-paste.ts";
 
 const STUCK_KEY_SWEEP_PERIOD_MS = 1000;
@@ -46,22 +43,20 @@ export type HotkeyRegistrar = {
   setCaptureMode(active: boolean): boolean;
 };
 
-/** Brings the keys to the gestures, and the gestures to the engine. */
-export function createNativeHotkeyRegistrar(
-  options: {
-    createKeyListener?: (options: {
-      logger: Pick<Console, "info" | "warn">;
-    }) => Pick<
-      NativeGlobalKeyListener,
-      "on" | "removeAllListeners" | "start" | "stop" | "registerHotkeys" | "resetInputState"
-    >;
-    logger?: Pick<Console, "info" | "warn">;
-  } = {},
-): HotkeyRegistrar {
-  const createKeyListener = options.createKeyListener ?? createNativeGlobalKeyListener;
-  const logger = options.logger ?? console;
+type KeyListener = Pick<
+  NativeGlobalKeyListener,
+  "on" | "removeAllListeners" | "start" | "stop" | "registerHotkeys" | "resetInputState"
+>;
 
-  let listener: ReturnType<typeof createKeyListener> | null = null;
+/** Brings the keys to the gestures, and the gestures to the engine. */
+export function createNativeHotkeyRegistrar({
+  keyListener,
+  logger = console,
+}: {
+  keyListener: KeyListener;
+  logger?: Pick<Console, "info" | "warn">;
+}): HotkeyRegistrar {
+  /** Null while nobody listens. */
   let chords: HotkeyChords | null = null;
   let presses: ReturnType<typeof createChordPresses> | null = null;
   let captureMode = false;
@@ -83,39 +78,39 @@ export function createNativeHotkeyRegistrar(
   function registerHotkey(config: AppConfig): void {
     forgetKeys();
     captureMode = false;
+    const isListening = chords !== null;
     chords = readHotkeyChords(config.app);
     presses = createChordPresses(chords, heldKeys, move);
     // The program that listens goes on: it may be about to paste a text.
-    if (listener) sendChords();
-    else listener = connectKeyListener();
-    listener.start();
+    if (isListening) sendChords();
+    else connectKeyListener();
+    keyListener.start();
   }
 
-  function connectKeyListener() {
-    const next = createKeyListener({ logger });
-    next.on("keydown", ({ key }) => handleKeyDown(readKeyName(key)));
-    next.on("keyup", ({ key }) => handleKeyUp(readKeyName(key)));
-    next.on("error", (error) => logger.warn(`Native hotkey listener error: ${error.message}`));
+  function connectKeyListener(): void {
+    keyListener.on("keydown", ({ key }) => handleKeyDown(readKeyName(key)));
+    keyListener.on("keyup", ({ key }) => handleKeyUp(readKeyName(key)));
+    keyListener.on("error", (error) =>
+      logger.warn(`Native hotkey listener error: ${error.message}`),
+    );
     // It may be long before the listener is back, and texts wait for the release of these keys.
-    next.on("lost", () => forgetKeys());
-    next.on("ready", () => {
+    keyListener.on("lost", () => forgetKeys());
+    keyListener.on("ready", () => {
       resetInputState("listener-ready");
       sendChords();
     });
-    next.on("failing", reportDeadHotkeys);
+    keyListener.on("failing", reportDeadHotkeys);
     // X11 tells of every release, and never again of a key that stays down.
     if (process.platform !== "linux") {
       sweepTimer = setInterval(sweepStuckKeys, STUCK_KEY_SWEEP_PERIOD_MS).unref();
     }
-    return next;
   }
 
   function stop(): void {
     forgetKeys("listener_stopped");
     clearInterval(sweepTimer);
-    listener?.stop();
-    listener?.removeAllListeners();
-    listener = null;
+    keyListener.stop();
+    keyListener.removeAllListeners();
     chords = null;
     presses = null;
     captureMode = false;
@@ -188,7 +183,7 @@ export function createNativeHotkeyRegistrar(
 
   function resetInputState(reason = ""): void {
     forgetKeys();
-    listener?.resetInputState(reason);
+    if (chords) keyListener.resetInputState(reason);
     log("native_reset_input_state", { reason });
   }
 
@@ -203,19 +198,19 @@ export function createNativeHotkeyRegistrar(
   }
 
   function setCaptureMode(active: boolean): boolean {
+    if (!chords) return false;
     // Settings ends it whenever its page is built, also under a key that is held right now.
-    if (!active && !captureMode) return listener !== null;
-    captureMode = active && listener !== null;
-    if (active && !listener) return false;
+    if (!active && !captureMode) return true;
+    captureMode = active;
     resetInputState(active ? "capture-start" : "capture-end");
     sendChords();
-    return listener !== null;
+    return true;
   }
 
   function sendChords(): void {
-    if (!listener || !chords) return;
+    if (!chords) return;
     const held = [...listHotkeyChords(chords, listBorrowedKeys()), ...borrowedKeys.listChords()];
-    listener.registerHotkeys(captureMode ? [] : held);
+    keyListener.registerHotkeys(captureMode ? [] : held);
   }
 
   function getHeldMs(key: string): number {
