@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { setTimeout as delay } from "node:timers/promises";
 import type { PublicAuthState } from "../../src/shared/cloud/account.ts";
-import type { VoiceSessionView } from "../../src/shared/engine/session-model.ts";
+import type { EngineState } from "../../src/shared/engine/engine-state.ts";
 import { CLOSED_MESSAGE } from "../../src/shared/history/history-entry-payload.ts";
 import type { RendererSurface } from "../../src/shared/ipc/surface-pages.ts";
 import { DEFAULT_CLEANUP_RULES } from "../../src/shared/settings/cleanup-rules.ts";
@@ -43,6 +43,7 @@ const NO_SLIP_MS = 1200;
 const MORE_SPOKEN_MS = [0, 1400] as const;
 const ANSWER_MS = [50, 2000] as const;
 const KEYSTROKE_MS = 30;
+const IS_TOAST_SHOWN = `document.querySelector(".overlay-toast-title") !== null`;
 const SOUND_FILE = /\.(wav|webm|ogg|opus|pcm)$/;
 
 type InTheMiddle = (text: SpokenText) => Promise<unknown>;
@@ -68,10 +69,16 @@ export interface DayRun {
   /** Told of each text, should it go wrong. */
   story: string;
   unheardCount: number;
+  /** When a toast was last in sight, or 0. */
+  toldAtMs: number;
   complain(problem: string): void;
   inPage<Answer>(surface: RendererSurface, code: string): Promise<Answer>;
   /** The request that is being spoken, or "". */
   findListening(): Promise<string>;
+  /** Whether a text is being spoken, or still on its way. */
+  isBusy(): Promise<boolean>;
+  /** Looks for a toast, and runs `code` in its page before it can have gone. */
+  lookAtToast(code?: string): Promise<void>;
   readStored(): StoredRequest[];
   /** The one account is signed out or in. */
   changeAccount(change: () => Promise<unknown>): Promise<void>;
@@ -141,13 +148,18 @@ export async function startDayRun(
 
   function numberOf(requestId: string): number {
     const first = firstRequestId(requestId);
-    const number = numbers.get(first) ?? numbers.size + 1;
-    if (!numbers.has(first)) keepOutOfLogs(sentenceOf(number));
+    const known = numbers.get(first);
+    if (known) return known;
+    const number = numbers.size + 1;
     numbers.set(first, number);
+    keepOutOfLogs(sentenceOf(number));
+    writeFileSync(join(scripts, `${first}:local`), heardSentenceOf(number));
     return number;
   }
   cloud.script.answerTo = (requestId) => {
     const sentence = sentenceOf(numberOf(requestId));
+    const retried = spoken.find((text) => text.requestId === firstRequestId(requestId));
+    if (retried && retried.requestId !== requestId) retried.triedAgainAtMs = Date.now();
     const isForPanel = spoken.some((text) => text.requestId === requestId && text.isForPanel);
     return {
       transcript: sentence,
@@ -173,9 +185,13 @@ export async function startDayRun(
   const inPage = <Answer>(surface: RendererSurface, code: string): Promise<Answer> =>
     answerOf(tovrin.inPage<Answer>(surface, code), surface, PAGE_TIMEOUT_MS);
 
+  const readEngine = () =>
+    inPage<Partial<EngineState>>("main", "api.getEngineState()").catch(() => null);
+
   async function findListening(): Promise<string> {
-    const code = "api.getEngineState().then((state) => state.voiceSession?.active ?? null)";
-    const active = await inPage<VoiceSessionView | null>("main", code).catch(() => null);
+    const active = (await readEngine())?.voiceSession?.active;
+    // Whoever gives up too early is heard all the same, and must have said something.
+    if (active?.requestId) numberOf(active.requestId);
     return active?.phase === "recording" ? active.requestId : "";
   }
 
@@ -184,9 +200,8 @@ export async function startDayRun(
     while (Date.now() < deadline) {
       const requestId = await findListening();
       if (requestId && !spoken.some((text) => text.requestId === requestId)) {
-        const as = { isCanceled: false, isForPanel: false, isRetried: false };
+        const as = { isCanceled: false, isForPanel: false, isRetried: false, triedAgainAtMs: 0 };
         const number = numberOf(requestId);
-        writeFileSync(join(scripts, `${requestId}:local`), heardSentenceOf(number));
         spoken.push({ requestId, number, story: run.story, ...as });
         return spoken.at(-1) ?? null;
       }
@@ -206,6 +221,17 @@ export async function startDayRun(
     },
     story: "",
     unheardCount: 0,
+    toldAtMs: 0,
+
+    async isBusy() {
+      const { dictation } = (await readEngine()) ?? {};
+      return dictation !== undefined && dictation.statusState !== "idle";
+    },
+    async lookAtToast(code = "") {
+      const atMs = Date.now();
+      const look = `(() => { const isShown = ${IS_TOAST_SHOWN}; ${code}; return isShown; })()`;
+      if (await inPage<boolean>("overlay", look)) run.toldAtMs = atMs;
+    },
 
     readStored() {
       const history = new DatabaseSync(historyFile, { readOnly: true, timeout: 3000 });
@@ -271,6 +297,8 @@ export async function startDayRun(
         tovrin = await start();
       }),
     async endTovrin(end) {
+      // It may have come since the last look, and goes with Tovrin.
+      await run.lookAtToast().catch(() => {});
       await end();
       await tovrin.exited;
       const wasKilled = tovrin.process.signalCode === "SIGKILL";
@@ -282,9 +310,14 @@ export async function startDayRun(
       // What was cut short is put into the history by the next start.
       if (wasKilled) return;
       const files = readdirSync(home, { recursive: true, encoding: "utf8" });
-      // The next start tells of what it was closed over, and puts that away.
-      const closedOver = run.readStored().filter(({ reason }) => reason === CLOSED_MESSAGE);
-      const isTold = (file: string) => closedOver.some(({ requestId }) => file.includes(requestId));
+      const stored = run.readStored();
+      const isStored = (id: string) => stored.some(({ requestId }) => requestId === id);
+      // The next start tells of what it was closed over, or said while it closed, and puts that away.
+      const unfinished = [
+        ...stored.filter(({ reason }) => reason === CLOSED_MESSAGE),
+        ...spoken.filter(({ isCanceled, requestId }) => !isCanceled && !isStored(requestId)),
+      ];
+      const isTold = (file: string) => unfinished.some(({ requestId }) => file.includes(requestId));
       const sounds = files.filter((file) => SOUND_FILE.test(file) && !isTold(file));
       if (sounds.length > 0) complain(`left sound behind: ${sounds.join(", ")}`);
     },

@@ -1,6 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import { DOUBLE_TAP_LATCH_MS } from "../../src/main/hotkeys/gestures.ts";
 import { waitFor } from "../../tests/harness/start-shell.ts";
 import { commandOf, findTree, measureMemoryMb } from "../bench/process-tree.ts";
 import { createChance } from "./chance.ts";
@@ -9,7 +10,6 @@ import { createFaults } from "./faults.ts";
 import {
   type Ending,
   findEnding,
-  firstRequestId,
   isGoodEnding,
   isWordForWord,
   readNumbers,
@@ -28,7 +28,6 @@ const SETTLE_TIMEOUT_MS = 75_000;
 /** What is kept may be on its way all the same, after another try. */
 const LATE_TEXT_MS = 2500;
 const PLAIN_TIMEOUT_MS = 30_000;
-const SHOWN_TOAST = `document.querySelector(".overlay-toast-title")?.textContent ?? ""`;
 const DISMISS_TOAST = `document.querySelector('[data-overlay-action="toast_dismiss"]')?.click()`;
 const LOOK_AT_TOASTS_MS = 300;
 const MISSED: readonly Ending[] = ["left on the clipboard", "kept with a reason"];
@@ -62,18 +61,15 @@ export async function liveLongDay(seed: number, durationMs: number, log: (line: 
   const uses = listUses(async () => {
     if (chance() < SHARE_INTERRUPTED) await perform(report.faults, faults);
   });
-  /** What the toasts of this round were called. */
-  const told = new Set<string>();
   let isOver = false;
   async function readToasts(): Promise<void> {
     while (!isOver) {
-      const title = await run.inPage<string>("overlay", SHOWN_TOAST).catch(() => "");
-      if (title) told.add(title);
+      await run.lookAtToast().catch(() => {});
       await delay(LOOK_AT_TOASTS_MS);
     }
   }
-  /** Texts of earlier rounds that must not be written any more. */
-  const settled = new Set<number>();
+  /** Texts of earlier rounds that must not be written any more, and why. */
+  const settled = new Map<number, string>();
 
   const count = (counts: Counts, name: string) => {
     counts[name] = (counts[name] ?? 0) + 1;
@@ -109,64 +105,75 @@ export async function liveLongDay(seed: number, durationMs: number, log: (line: 
     }));
   }
 
-  /** Whoever misses a text must have been told that it isn't where it was meant to be. */
-  async function checkTold(endings: readonly Ending[]): Promise<void> {
-    const missed = endings.filter((ending) => MISSED.includes(ending));
-    if (missed.length === 0) return;
-    await waitFor("a toast", () => told.size > 0, TOAST_TIMEOUT_MS).catch(() =>
-      complain(`nobody was told of what was ${missed.join(", ")}`),
-    );
+  function complainOf({ number, requestId, story }: SpokenText, problem: string): void {
+    writeFileSync(join(run.home, `${requestId}.log`), linesOfRound().join("\n"));
+    const since = run.story.slice(story.length);
+    complain(`${problem}: ${requestId}, remark ${number}${story}, then spoken${since}`);
+  }
+
+  /** Whoever misses a text must have been told so, and anew when they have asked for it once more. */
+  async function checkTold(missed: readonly SpokenText[]): Promise<void> {
+    const findUntold = () => missed.filter((text) => run.toldAtMs <= text.triedAgainAtMs);
+    await waitFor("a toast", () => findUntold().length === 0, TOAST_TIMEOUT_MS).catch(() => {
+      for (const text of findUntold()) complainOf(text, "nobody was told that it isn't written");
+    });
   }
 
   /** What isn't read comes back, and would count as the next round's. */
   async function dismissToasts(): Promise<void> {
     do {
-      told.clear();
       await run.inPage("overlay", DISMISS_TOAST).catch(() => {});
+      run.toldAtMs = 0;
       await delay(2 * LOOK_AT_TOASTS_MS);
-    } while (told.size > 0);
+    } while (run.toldAtMs > 0);
   }
 
   function checkWritten(name: string, text: string): void {
     if (!isWordForWord(text))
-      complain(`not as it was said: ${JSON.stringify(text)} in the ${name}`);
+      complain(`not as it was said: ${JSON.stringify(text)} in the ${name}${run.story}`);
     const written = readNumbers(text);
     const late = written.filter((number) => settled.has(number));
-    if (late.length > 0) complain(`written once more, or though canceled: ${late}`);
+    for (const number of late) complain(`remark ${number} is written, but ${settled.get(number)}`);
     const inTurn = spoken.filter(({ isRetried, number }) => !isRetried && written.includes(number));
     const order = inTurn.map(({ number }) => number);
     const found = written.filter((number) => order.includes(number));
-    if (`${order}` !== `${found}`) complain(`out of order: ${found}, spoken as ${order}`);
+    if (`${order}` !== `${found}`) {
+      complain(`out of order: ${found}, spoken as ${order}${run.story}`);
+    }
   }
 
   /** Ends all faults, and looks where each text has ended. */
   async function settle(): Promise<void> {
-    // Whoever was not heard at first, and spoke hands-free, may be heard by now.
-    if (await run.findListening()) await run.strike("ctrl", "super");
     await delay(Math.max(0, heal() - Date.now()));
     // Only then does the history take what was said before a sign-out.
     await run.signInAgain();
     const deadline = Date.now() + SETTLE_TIMEOUT_MS;
-    const isWell = async () => (await readEndings()).every(({ ending }) => isGoodEnding(ending));
+    // Another try may still bring a text that has failed.
+    const isWell = async () =>
+      !(await run.isBusy()) && (await readEndings()).every(({ ending }) => isGoodEnding(ending));
     do {
-      while (!(await isWell()) && Date.now() < deadline) await delay(250);
+      while (!(await isWell()) && Date.now() < deadline) {
+        // Sooner, a slip of the key and this press would be a double tap, which goes on hands-free.
+        await delay(2 * DOUBLE_TAP_LATCH_MS);
+        // Whoever was not heard at first, and spoke hands-free, may be heard by now.
+        if (await run.findListening()) await run.strike("ctrl", "super");
+      }
       await delay(LATE_TEXT_MS);
     } while (!(await isWell()) && Date.now() < deadline);
     const endings = await readEndings();
     for (const { text, ending } of endings) {
       count(report.endings, ending);
-      if (isGoodEnding(ending)) continue;
-      writeFileSync(join(run.home, `${text.requestId}.log`), linesOfRound().join("\n"));
-      complain(`${ending}: ${text.requestId}, remark ${text.number}${text.story}`);
+      if (!isGoodEnding(ending)) complainOf(text, ending);
     }
-    await checkTold(endings.map(({ ending }) => ending));
+    if (await run.isBusy()) complain(`something is on its way for ever${run.story}`);
+    await checkTold(endings.flatMap(({ text, ending }) => (MISSED.includes(ending) ? text : [])));
     await dismissToasts();
     for (const window of windows) checkWritten(window.name, await window.readText());
-    for (const number of await readNumbersWritten()) settled.add(number);
-    // What had failed before it was cancelled can be asked for again.
-    const stored = new Set(run.readStored().map((entry) => firstRequestId(entry.requestId)));
-    for (const { isCanceled, number, requestId } of spoken) {
-      if (isCanceled && !stored.has(requestId)) settled.add(number);
+    for (const { isCanceled, number } of spoken) {
+      if (isCanceled) settled.set(number, `was canceled in round ${report.rounds}`);
+    }
+    for (const number of await readNumbersWritten()) {
+      settled.set(number, `stood there already in round ${report.rounds}`);
     }
     spoken.length = 0;
     linesBefore = run.lines.length;

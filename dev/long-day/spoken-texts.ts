@@ -11,6 +11,8 @@ export interface SpokenText {
   isForPanel: boolean;
   /** Asked for once more, so that it stands behind what was spoken later. */
   isRetried: boolean;
+  /** When the service was last asked for it once more, or 0. */
+  triedAgainAtMs: number;
 }
 
 export interface StoredRequest {

@@ -41,7 +41,8 @@ export async function openTextWindows(
       {
         name: "terminal",
         focus: focusTerminal,
-        readText: async () => terminal.readText().slice(clearedLength),
+        // The keys that begin a question are also its Ctrl+C.
+        readText: async () => terminal.readText().slice(clearedLength).replaceAll("\x03", ""),
         clear: async () => {
           clearedLength = terminal.readText().length;
         },

@@ -64,7 +64,7 @@ const rewrite = (run: DayRun) =>
 
 /**
  * As the toast of the newest failure offers it. What a crash cut short may stand there already, or
- * have been cancelled right before: nobody asks for that again.
+ * have been cancelled right before: nobody asks for that again. Nor is there a toast of earlier rounds.
  */
 async function retry(run: DayRun): Promise<void> {
   const hasFailed = ({ status, audioSize, reason }: StoredRequest) =>
@@ -73,10 +73,10 @@ async function retry(run: DayRun): Promise<void> {
   if (!requestId) return;
   const text = run.spoken.find((other) => other.requestId === firstRequestId(requestId));
   // Its notice has gone with the first press.
-  if (text?.isRetried) return;
-  if (text) text.isRetried = true;
+  if (!text || text.isRetried || text.isCanceled) return;
+  text.isRetried = true;
   const action = { type: "toast_click", action: { kind: "retry", label: "Retry", requestId } };
-  await run.inPage("overlay", `api.overlayAction(${JSON.stringify(action)})`);
+  await run.lookAtToast(`void api.overlayAction(${JSON.stringify(action)})`);
 }
 
 async function changeSettings({ chance, inPage }: DayRun): Promise<void> {
@@ -159,8 +159,8 @@ async function failOnTheWay(run: DayRun): Promise<void> {
   await clickOnToast(run, "toast_click");
 }
 
-const clickOnToast = ({ inPage }: DayRun, action: string) =>
-  inPage("overlay", `document.querySelector('[data-overlay-action="${action}"]')?.click()`);
+const clickOnToast = ({ lookAtToast }: DayRun, action: string) =>
+  lookAtToast(`document.querySelector('[data-overlay-action="${action}"]')?.click()`);
 
 /** Both take the clipboard, which a text may need for its paste. */
 async function copy(run: DayRun): Promise<void> {

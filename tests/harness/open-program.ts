@@ -39,7 +39,7 @@ export function openTerminal(desktop: Desktop): OpenProgram & { readText(): stri
   const folder = mkdtempSync(join(desktop.folder, "terminal-"));
   const received = join(folder, "received");
   writeFileSync(received, "");
-  const keep = "stty -icanon -echo; exec cat >received";
+  const keep = "stty -icanon -echo -isig; exec cat >received";
   const terminal = openProgram(desktop, ["st", "-e", "sh", "-c", keep], folder);
   return { ...terminal, readText: () => readFileSync(received, "utf8") };
 }
