@@ -104,7 +104,10 @@ function PickerRow({ ticked, glyph, label, detail, disabled, children, onClick }
       {glyph}
       <span className="grid min-w-0 flex-1">
         <span className="truncate">{label}</span>
-        <span className="truncate text-muted-foreground text-xs">{detail}</span>
+        {/* A window's title may be cut, not the sentence about what a press does. */}
+        <span className={clsx("text-muted-foreground text-xs", ticked !== undefined && "truncate")}>
+          {detail}
+        </span>
       </span>
       {children}
     </button>
