@@ -45,7 +45,7 @@ const flags = [
   ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
 ];
 const app = spawn(electron, [appFolder, ...flags], {
-  env: { ...process.env, ...downloads.env, TOVRIN_CLOUD_BASE_URL: cloud.baseUrl },
+  env: { TOVRIN_CLOUD_BASE_URL: cloud.baseUrl, ...process.env, ...downloads.env },
   stdio: ["ignore", "pipe", "pipe"],
 });
 const log = createWriteStream(LOG_FILE);
