@@ -25,6 +25,8 @@ const PROFILE_RELEASE_TIMEOUT_MS = 3000;
 
 const FLAGS = [
   "--headless",
+  // The superuser gets none, nor does anybody in most containers. Only our own pages open here.
+  "--no-sandbox",
   "--remote-debugging-pipe",
   "--no-startup-window",
   "--no-first-run",
@@ -109,7 +111,6 @@ export async function startChromium(
     findChromium(),
     [
       ...FLAGS,
-      ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
       ...(process.env.SHELL_REAL_SOUND ? [] : ["--use-fake-device-for-media-stream"]),
       ...(microphone ? [`--use-file-for-fake-audio-capture=${microphone}`] : []),
       ...(process.env.SHELL_DEBUG_PORT ? ["--remote-debugging-port=0"] : []),
