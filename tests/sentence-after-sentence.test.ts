@@ -1,13 +1,8 @@
 import { setTimeout as delay } from "node:timers/promises";
-import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it } from "vitest";
 import { CLOUD_PATHS } from "../src/shared/cloud/protocol.ts";
 import type { HistoryListItem } from "../src/shared/history/history-records.ts";
-import {
-  type DictationRun,
-  startDictation,
-  untilPillRests,
-  useTransport,
-} from "./harness/dictation.ts";
+import { type DictationRun, startDictation, useTransport } from "./harness/dictation.ts";
 import { waitFor } from "./harness/start-shell.ts";
 
 // People dictate in a stream: they let go, and press again at once.
@@ -29,7 +24,6 @@ beforeAll(async () => {
   run = await startDictation();
 });
 afterAll(() => run?.stop());
-beforeEach(() => untilPillRests(run));
 
 /** Each voice session that has begun to record, once. */
 const WATCH_SESSIONS = `(() => {
@@ -56,6 +50,13 @@ const withoutSpaces = (text: string) => text.replaceAll(/\s/g, "");
 const readHistory = async () =>
   (await run.tovrin.inPage<{ items: HistoryListItem[] }>("main", "api.listHistory({})")).items;
 
+/** `known`: how many entries the history had before. */
+const readNewEntries = (count: number, known: number) =>
+  waitFor("the history", async () => {
+    const items = await readHistory();
+    return items.length >= known + count && items.slice(0, count);
+  });
+
 async function expectText(texts: readonly string[]): Promise<void> {
   const { desktop } = run;
   const wanted = withoutSpaces(texts.join(""));
@@ -70,13 +71,9 @@ async function expectText(texts: readonly string[]): Promise<void> {
   expect(withoutSpaces(text)).toBe(wanted);
 }
 
-/** `known`: how many entries the history had before. */
 async function expectInOrder(texts: readonly string[], known: number): Promise<void> {
   await expectText(texts);
-  const entries = await waitFor("the history", async () => {
-    const items = await readHistory();
-    return items.length >= known + texts.length && items.slice(0, texts.length);
-  });
+  const entries = await readNewEntries(texts.length, known);
   expect(entries.map(({ finalText }) => finalText?.trim()).reverse()).toEqual(texts);
 }
 
@@ -142,29 +139,47 @@ it("hears the hold that follows a hands-free sentence which the mouse has ended"
   await expectInOrder([first, second], known);
 });
 
-const readToast = () =>
-  run.tovrin.inPage<string>("overlay", `document.querySelector(".overlay-toast")?.innerText ?? ""`);
+async function seeToast(words: string): Promise<void> {
+  let shown = "";
+  const missed = () => `the toast "${words}"; there is: ${shown}`;
+  await waitFor(missed, async () => {
+    shown = await run.tovrin.inPage<string>(
+      "overlay",
+      `(({ dataset, innerText }) => dataset.phase + " " + innerText)(
+        document.querySelector(".overlay-root"))`,
+    );
+    return shown.startsWith("toast ") && shown.includes(words);
+  });
+}
 
 it("tells once of all that failed, and writes them before what is spoken next", async () => {
   const { cloud, desktop, tovrin } = run;
   await useTransport(run, "batch");
   await desktop.clearText();
   await tovrin.inPage("main", WATCH_SESSIONS);
+  const known = (await readHistory()).length;
   cloud.script.refuseNext({ path: CLOUD_PATHS.audio, status: 503, times: 3 });
   for (const count of [1, 2, 3]) {
     await speakHolding(count);
     await delay(400);
   }
-  await waitFor("one notice for three", async () => /3 sentences/.test(await readToast()));
-  const failed = (await readHistory()).slice(0, 3).reverse();
+  await seeToast("3 sentences");
+  const failed = (await readNewEntries(3, known)).reverse();
   const { answerTo } = cloud.script;
   cloud.script.answerTo = (requestId) => {
     const index = failed.findIndex((entry) => requestId.includes(entry.requestId));
     const text = TEXTS[index] ?? "And this came last.";
-    return { transcript: text, content: text, delayMs: index < 0 ? 0 : 1500 - 500 * index };
+    return { transcript: text, content: text, delayMs: index < 0 ? 0 : 900 - 300 * index };
   };
+  const { uploads } = cloud.received;
+  const understood = uploads.length;
   await tovrin.inPage("overlay", `document.querySelector(".overlay-toast-button").click()`);
-  await speakHolding(4);
+  await run.press();
+  await untilRecording(4);
+  // What is said now waits for them, but not for as long as a busy machine may take to begin.
+  const untilTriedAgain = waitFor("the other tries", () => uploads.length >= understood + 3);
+  await Promise.all([untilTriedAgain, delay(SPOKEN_MS)]);
+  await run.release();
   await expectText([...TEXTS.slice(0, 3), "And this came last."]);
   cloud.script.answerTo = answerTo;
 });
@@ -196,8 +211,6 @@ it("tells where each sentence is that wasn't written, once nobody speaks any mor
   cloud.script.refuseNext({ path: CLOUD_PATHS.audio, status: 503 });
   cloud.script.answerNext({ transcript: onClipboard, content: onClipboard, delayMs: 500 });
   cloud.script.answerNext({ transcript: written, content: written });
-  const seeToast = (words: string) =>
-    waitFor(`"${words}"`, async () => (await readToast()).includes(words));
   await speakHolding(1);
   await seeToast("Retry");
   await speakHolding(2);

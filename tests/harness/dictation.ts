@@ -72,6 +72,8 @@ export async function useTransport(
   { cloud, tovrin }: DictationRun,
   transport: "realtime" | "batch",
 ): Promise<void> {
+  // A text that only just stands there is still being put away, and a sign-out would interrupt it.
+  await untilPillRests({ tovrin });
   await tovrin.inPage("main", "api.authSignOut()");
   cloud.script.transport = transport;
   await signInToSpeak({ cloud, tovrin });
