@@ -96,14 +96,10 @@ it("answers two typed questions, and the second knows the first", async () => {
     { role: "user", content: "what is the meeting about" },
     { role: "assistant" },
   ]);
-  const { items } = await tovrin.inPage<{ items: { originalText: string }[] }>(
-    "main",
-    "api.listHistory({ limit: 10 })",
-  );
-  expect(items.map(({ originalText }) => originalText)).toEqual([
-    "and who else is coming",
-    "what is the meeting about",
-  ]);
+  const askedTexts = "api.listHistory({}).then(({ items }) => items.map((it) => it.originalText))";
+  await expect
+    .poll(() => tovrin.inPage<string[]>("main", askedTexts))
+    .toEqual(["and who else is coming", "what is the meeting about"]);
   // The window has stood open all the time.
   const countChats = `document.querySelector("#view-dictation").textContent.split("copilot chat").length - 1`;
   await waitFor(

@@ -93,15 +93,14 @@ it("stops listening when nobody would tell of the release any more", async () =>
 it("keeps for the history what somebody said who was signed out meanwhile", async () => {
   const { desktop, tovrin } = run;
   await desktop.clearText();
-  const entriesBefore = (await readHistory()).length;
   await dictate(run, recording, () => tovrin.inPage("main", "api.authSignOut()"));
   await waitFor("the pill to rest", async () => (await readShownPhases(run)).at(-1) === "idle");
   await signIn(tovrin);
-  const [entry] = await waitFor("the history entry", async () => {
-    const entries = await readHistory();
-    return entries.length > entriesBefore && entries;
-  });
-  expect(entry).toMatchObject({ status: "error", hasAudio: true });
+  // Not by their number: the entry of the dictation before may only come now.
+  const entry = await waitFor("the history entry", async () =>
+    (await readHistory()).find(({ status }) => status === "error"),
+  );
+  expect(entry.hasAudio).toBe(true);
   expect((await desktop.readText()).text).toBe("");
 });
 
