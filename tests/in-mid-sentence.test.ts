@@ -33,7 +33,7 @@ function readHistory() {
   const history = new DatabaseSync(join(home, HISTORY), { readOnly: true });
   try {
     const columns = "status, original_text AS words, error_message AS reason, audio_size_bytes";
-    return history.prepare(`SELECT ${columns} FROM request_runs`).all();
+    return history.prepare(`SELECT ${columns} FROM request_runs ORDER BY started_at`).all();
   } finally {
     history.close();
   }
@@ -83,8 +83,8 @@ it("says that a text was not written which waited for held keys when it was clos
   await run.release();
   const reason = "Tovrin was closed before this was written.";
   expect(readHistory()).toEqual([
-    expect.objectContaining({ reason }),
     expect.objectContaining({ reason, words: SENTENCE }),
+    expect.objectContaining({ reason }),
   ]);
 });
 

@@ -202,6 +202,42 @@ it("gives up the sentence that all wait for, and writes the one that is ready", 
   await expectText([ready]);
 });
 
+it("writes nothing that is given up while it waits for a key to be released", async () => {
+  const { cloud, desktop, tovrin } = run;
+  await useTransport(run, "realtime");
+  await desktop.clearText();
+  await tovrin.inPage("main", WATCH_SESSIONS);
+  await tovrin.inPage("main", `api.writeClipboard("copied before")`);
+  const [unwanted = "", wanted = ""] = TEXTS;
+  cloud.script.answerNext({ transcript: unwanted, content: unwanted, delayMs: 500 });
+  cloud.script.answerNext({ transcript: wanted, content: wanted });
+  const { id } = await tovrin.window("overlay");
+  const readPhase = () =>
+    tovrin.inPage<string>("overlay", `document.querySelector(".overlay-root").dataset.phase`);
+  await speakHolding(1);
+  await desktop.keyDown("shift");
+  const isReady = `document.body.innerText.includes("Pasting")`;
+  await waitFor("the text to be ready", () => tovrin.inPage<boolean>("overlay", isReady));
+  await tovrin.shell.hover(id, ".overlay-pill");
+  await tovrin.shell.click(id, `[data-overlay-action="cancel"]`);
+  const [entry] = await waitFor(
+    "the history, with the key still held",
+    async () => {
+      const items = await readHistory();
+      return items[0]?.finalText === unwanted && items;
+    },
+    3000,
+  );
+  expect(entry).toMatchObject({ status: "error", errorMessage: "Recording canceled." });
+  await waitFor("the pill to rest", async () => (await readPhase()) === "idle", 1000);
+  await desktop.keyUp("shift");
+  await delay(500);
+  expect(await tovrin.shell.clipboardText()).toBe("copied before");
+  expect(await readPhase()).toBe("idle");
+  await speakHolding(2);
+  await expectText([wanted]);
+});
+
 it("tells where each sentence is that wasn't written, once nobody speaks any more", async () => {
   const { cloud, desktop, tovrin } = run;
   await useTransport(run, "batch");

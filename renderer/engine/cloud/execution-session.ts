@@ -8,7 +8,7 @@ import type {
 import { runtimeState } from "../../../src/shared/engine/runtime-adapter.ts";
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
-import { untilAborted } from "../until-aborted.ts";
+import { untilAborted } from "../../../src/shared/until-aborted.ts";
 
 interface ExecutionSessionOptions {
   task: string;

@@ -99,7 +99,7 @@ function showLastText(stopped: StoppedRecording): void {
   appendTraceDetailTiming(stopped.recording.stageTimings, "ui_last_text_update", startedAtMs);
 }
 
-/** A quit is over before a program that hangs answers, or a key that is held counts as stuck. */
+/** A quit is over before a program that hangs answers. */
 function giveUpWhenClosed(
   recording: VoiceRecording,
 ): Promise<Pick<OutputDeliveryResult, "channel" | "insertedText">> {
@@ -121,6 +121,7 @@ async function deliverText(stopped: StoppedRecording): Promise<void> {
       text: result.finalText,
       target: recording.target,
       requestId: stopped.traceId,
+      signal: recording.signal,
       config: state.config,
       stageTimings: recording.stageTimings,
     });

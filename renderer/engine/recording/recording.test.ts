@@ -726,6 +726,40 @@ test.each([
   },
 );
 
+/** A text is with the controller, which hears of `end` and then answers with `answer`. */
+async function endWhileDelivering(end: () => unknown, answer: () => Promise<typeof PASTED>) {
+  const delivery = Promise.withResolvers<typeof PASTED>();
+  api.pasteText.mockReturnValue(delivery.promise);
+  const cancelTextDelivery = vi.fn(() => delivery.resolve(answer()));
+  Object.assign(api, { cancelTextDelivery });
+  await dictate("hello");
+  await toggleRecording();
+  await until(() => api.pasteText.mock.calls.length > 0);
+  end();
+  await until(() => saved.length > 0);
+  expect(cancelTextDelivery).toHaveBeenCalledExactlyOnceWith(saved[0]?.requestId);
+}
+const PASTED = { success: true, insertedText: "hello" };
+
+test.each([
+  ["a cancel", cancelQuickRecording, /canceled/],
+  ["a sleep", () => handleEnginePowerEvent({ type: "suspend" }), /went to sleep/],
+  ["a sign-out", () => applyEngineRuntimeUpdate({ authState: signedOutAuthState() }), /signed out/],
+  ["a quit", keepRecordings, /was closed/],
+])("%s takes back the text that waits to be pasted, and the history has it", async (...row) => {
+  const [, end, reason] = row;
+  await endWhileDelivering(end, () => Promise.reject(new Error("aborted")));
+  const errorMessage = expect.stringMatching(reason);
+  expect(saved).toMatchObject([{ status: "error", finalText: "hello", errorMessage }]);
+  expect(api.writeClipboard).not.toHaveBeenCalled();
+  expect(machine.sounds).toEqual(["start", "cancel"]);
+});
+
+test("a text that is being pasted when its user cancels counts as written", async () => {
+  await endWhileDelivering(cancelQuickRecording, async () => PASTED);
+  expect(saved).toMatchObject([{ status: "success", finalText: "hello" }]);
+});
+
 test("no quit waits for a paste that hangs: the history has the text, and why", async () => {
   api.pasteText.mockReturnValue(new Promise(() => {}));
   await dictate("hello");

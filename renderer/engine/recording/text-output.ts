@@ -12,7 +12,9 @@ import type { ScreenshotSeed } from "../copilot/active-window-source.ts";
 import { buildPanelInitialScreenshots } from "../copilot/panel-screenshots.ts";
 import { appendTraceDetails, recordVoiceSessionTiming } from "../session/diagnostics.ts";
 
-type DeliveryApi = Partial<Pick<PageBridge, "pasteText" | "typeText" | "writeClipboard">>;
+type DeliveryApi = Partial<
+  Pick<PageBridge, "cancelTextDelivery" | "pasteText" | "typeText" | "writeClipboard">
+>;
 
 export interface OutputDeliveryResult {
   channel: "paste" | "clipboard-fallback" | "clipboard" | "disabled";
@@ -32,6 +34,8 @@ interface TextOutput {
   target?: Partial<ActiveWindowInfo> | null;
   /** Its entry in the history. */
   requestId?: string;
+  /** Aborted once nobody wants it any more. */
+  signal?: AbortSignal | null;
   stageTimings?: TraceDetail[] | null;
   api?: DeliveryApi;
 }
@@ -74,11 +78,19 @@ async function leaveOnClipboard(
 async function deliverPasteOutputForMode(
   output: TextOutput,
 ): Promise<PasteTextResult | TypeTextResult> {
-  const { api = bridge(), stageTimings } = output;
+  const { api = bridge(), requestId = "", signal, stageTimings } = output;
   if (!api) throw new Error("Output API is not available.");
   const text = asText(output.text);
   const insert = chooseInsertion(output, text);
-  const answer = await insert().catch((failure: unknown) => leaveOnClipboard(text, failure, api));
+  const cancel = () => api.cancelTextDelivery?.(requestId);
+  signal?.addEventListener("abort", cancel);
+  const answer = await insert()
+    .catch((failure: unknown) => {
+      // Taken back before it was pasted.
+      signal?.throwIfAborted();
+      return leaveOnClipboard(text, failure, api);
+    })
+    .finally(() => signal?.removeEventListener("abort", cancel));
   appendTraceDetails(stageTimings, answer.traceDetails);
   return answer;
 }
@@ -99,6 +111,7 @@ export async function deliverConfiguredTextOutput({
   config,
   ...output
 }: TextOutput & { config: AppConfig | null }): Promise<OutputDeliveryResult> {
+  output.signal?.throwIfAborted();
   if (config?.output?.paste !== false) return pasteOutput(output);
   const nothingElse = { traceDetails: [], polishDecisions: [] };
   if (config.output.clipboard === false) {

@@ -123,10 +123,12 @@ export async function deliverHistoryRetryOutput({
   item,
   result,
   config,
+  signal = null,
 }: {
   item: HistoryEntryDetail;
   result: HistoryRetryResult;
   config: AppConfig | null;
+  signal?: AbortSignal | null;
 }): Promise<OutputDeliveryResult | { channel: "panel"; insertedText: string } | null> {
   const { historyPayload, copilotOutputType, copilotPanelSeed } = result;
   const text = historyPayload.finalText;
@@ -136,7 +138,7 @@ export async function deliverHistoryRetryOutput({
   }
   if (item.mode !== "copilot" || copilotOutputType === "paste") {
     const requestId = historyPayload.requestId ?? "";
-    return deliverConfiguredTextOutput({ mode: item.mode, text, requestId, config });
+    return deliverConfiguredTextOutput({ mode: item.mode, text, requestId, config, signal });
   }
   await openCopilotResultPanel({
     ...copilotPanelSeed,

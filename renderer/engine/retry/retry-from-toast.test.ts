@@ -157,6 +157,23 @@ it("calls a text written only once it is", async () => {
   expect(updateHistoryEntry).toHaveBeenCalled();
 });
 
+it("leaves the entry as it was when its user gives up the text that waits to be pasted", async () => {
+  const { answer, copied } = scriptRetries(["first"]);
+  const pasting = Promise.withResolvers<never>();
+  const pasteText = vi.fn(() => pasting.promise);
+  const cancelTextDelivery = () => pasting.reject(new Error("aborted"));
+  const updateHistoryEntry = vi.fn(async () => ({ success: true, updated: 1 }));
+  Object.assign(bridge(), { cancelTextDelivery, pasteText, updateHistoryEntry });
+  answer("first");
+  const retry = retryFromToast(["first"]);
+  await vi.waitUntil(() => pasteText.mock.calls.length > 0);
+  for (const { controller } of getUnfinishedRecordings()) controller.abort();
+  await retry;
+  await expect(pasting.promise).rejects.toThrow();
+  await settle();
+  expect([updateHistoryEntry.mock.calls, copied]).toEqual([[], []]);
+});
+
 it("copies all of them for whoever pastes by hand", async () => {
   const { answer, copied } = scriptRetries(["first", "second"]);
   setRuntimeField("config", { output: { paste: false } } as never);

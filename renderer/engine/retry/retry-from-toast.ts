@@ -13,6 +13,7 @@ import {
   type HistoryRetryApplied,
 } from "../../../src/shared/history/history-retry-result.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+import { untilAborted } from "../../../src/shared/until-aborted.ts";
 import { untilRequestsAreSaved } from "../history/save-request.ts";
 import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
 import { playCancelCue } from "../recording/endings.ts";
@@ -28,7 +29,6 @@ import {
 import { beginRetry, releaseRecording } from "../state/runtime-state.ts";
 import { getQuickProcessingText } from "../state/task.ts";
 import { createVoiceRecording, type VoiceRecording } from "../state/voice-recording.ts";
-import { untilAborted } from "../until-aborted.ts";
 import { deliverHistoryRetryOutput, processHistoryRetryRequest } from "./history-retry.ts";
 
 /** Whoever speaks on is told only once they rest, when many entries may stand before the failed one. */
@@ -124,7 +124,7 @@ async function writeResult(
 ): Promise<void> {
   signal.throwIfAborted();
   const config = getRuntimeField("config");
-  const delivery = await deliverHistoryRetryOutput({ item, result, config });
+  const delivery = await deliverHistoryRetryOutput({ item, result, config, signal });
   // Not before: it may have waited for its turn, and Tovrin have been closed meanwhile.
   const { message } = describeHistoryRetryResult(await saveRetryResult(item, result));
   if (!delivery) {

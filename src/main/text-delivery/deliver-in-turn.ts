@@ -2,6 +2,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { appendTraceDetailTiming } from "../../shared/history/history-entry-payload.ts";
 import type { TraceDetail } from "../../shared/history/trace-detail.ts";
 import type { DeliveryTarget } from "../../shared/native/text-delivery.ts";
+import { untilAborted } from "../../shared/until-aborted.ts";
 import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import { getActiveWindowInfo } from "../native/active-window.ts";
 import { updateIndicatorStatusText } from "../overlay/overlay-indicator.ts";
@@ -32,6 +33,10 @@ type Delivery<Result> = (obstacle: string | undefined) => Promise<Result | null>
  * the clipboard, as notices and copies do.
  */
 let lastDelivery: Promise<unknown> = Promise.resolve();
+const cancels = new Map<string, AbortController>();
+
+/** Nobody wants it any more. What is being pasted already is written all the same. */
+export const cancelDelivery = (requestId: string): void => cancels.get(requestId)?.abort();
 
 /**
  * All texts for other programs pass here, one at a time, in the order in which they were asked for.
@@ -44,18 +49,29 @@ export function deliverInTurn<Result extends Delivered>(
   deliver: Delivery<Result>,
 ): Promise<Result> {
   const way = watchWay(options);
-  const delivery = lastDelivery.then(async () => {
+  const { requestId = "" } = options;
+  const cancel = new AbortController();
+  const { signal } = cancel;
+  cancels.set(requestId, cancel);
+  const before = lastDelivery;
+  async function awaitTurn(): Promise<string | undefined> {
+    await before;
+    // Before anything else: meanwhile its user may go on to another window.
+    await untilClipboardIsFree();
+    return way.untilClear();
+  }
+  async function write(): Promise<Result> {
     while (true) {
-      // Before anything else: meanwhile its user may go on to another window.
-      await untilClipboardIsFree();
-      const obstacle = await way.untilClear();
+      const obstacle = await untilAborted(awaitTurn(), signal, () => signal.reason);
       const result = await takeClipboardTurn(() => deliver(obstacle));
       if (result !== null) return result;
       way.noteRefusal();
     }
-  });
-  lastDelivery = delivery.catch(() => {});
-  return tellIfUnwritten(options, delivery);
+  }
+  const delivery = write().finally(() => cancels.delete(requestId));
+  // One that is cancelled lets nobody pass those before it.
+  lastDelivery = Promise.allSettled([before, delivery]).then(() => {});
+  return tellIfUnwritten({ ...options, signal }, delivery);
 }
 
 function watchWay({ targetHwnd, traceDetails }: DeliveryOptions) {

@@ -4,6 +4,7 @@ import { resolveTranscriptionLanguageSelection } from "../../shared/settings/lan
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
 import { takeClipboardTurn } from "./clipboard-turns.ts";
+import { cancelDelivery } from "./deliver-in-turn.ts";
 import { pasteText } from "./paste-text.ts";
 import { typeText } from "./type-text.ts";
 import { writeClipboardText } from "./write-clipboard-text.ts";
@@ -21,7 +22,8 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
       ctx.onTextDelivered(isLeft ? "clipboard_fallback" : outcome);
       return result;
     } catch (error) {
-      ctx.onTextDelivered("failed");
+      // Nothing has failed where its user does without it.
+      if ((error as Error).name !== "AbortError") ctx.onTextDelivered("failed");
       throw error;
     }
   };
@@ -38,6 +40,7 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   registry.handle("type-text", (_sender, text, options) =>
     reported(typeText(text, options), "typed"),
   );
+  registry.on("text-delivery-cancel", (_sender, requestId) => cancelDelivery(requestId));
 }
 
 async function readClipboardText(): Promise<string> {

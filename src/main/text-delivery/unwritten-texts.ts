@@ -25,7 +25,7 @@ export const isDelivering = (): boolean => deliveryCount > 0;
  * of, once nobody speaks and nothing is being written.
  */
 export async function tellIfUnwritten<Result extends Delivered>(
-  { text, requestId = "" }: { text: string; requestId?: string },
+  { text, requestId = "", signal }: { text: string; requestId?: string; signal?: AbortSignal },
   delivery: Promise<Result>,
 ): Promise<Result> {
   deliveryCount += 1;
@@ -36,10 +36,10 @@ export async function tellIfUnwritten<Result extends Delivered>(
     lastOnClipboard = insertedText;
     left = channel === "clipboard-fallback" ? insertedText : "";
   } catch {
-    lastOnClipboard = text;
+    if (!signal?.aborted) lastOnClipboard = text;
   }
   deliveryCount -= 1;
-  if (left) unwritten.push({ text: left, requestId });
+  if (left && !signal?.aborted) unwritten.push({ text: left, requestId });
   followIndicator();
   return delivery;
 }

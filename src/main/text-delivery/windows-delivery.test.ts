@@ -244,6 +244,32 @@ it.each([
   expect(desktop.written).toEqual(["one", "two", "three"]);
 });
 
+it("leaves out the text whose user cancels it while it waits, and calls that no failure", async () => {
+  script({ active_window: { hwnd: "100" }, cursor_context: EMPTY_FIELD, paste: { sent: true } });
+  const { registry, invoke, post } = createPlainRegistry();
+  const outcomes: string[] = [];
+  const ctx = {
+    getConfig: () => DEFAULT_CONFIG,
+    onTextDelivered: (outcome: string) => outcomes.push(outcome),
+  };
+  register(ctx as unknown as IpcHandlerContext, registry);
+  strike("keydown", "Ctrl");
+  desktop.written = [];
+  const [one, two, three] = ["one", "two", "three"].map((requestId) =>
+    invoke("paste-text", requestId, { requestId }),
+  );
+  post("text-delivery-cancel", "two");
+  // At once, though neither the key is up nor the first one written.
+  await expect(two).rejects.toThrow("aborted");
+  expect(desktop.written).toEqual([]);
+  strike("keyup", "Ctrl");
+  await Promise.all([one, three]);
+  expect([desktop.written, outcomes]).toEqual([
+    ["one", "three"],
+    ["pasted", "pasted"],
+  ]);
+});
+
 it("pastes once more, and no more, when a press made another shortcut of the keys", async () => {
   script({ paste: { sent: true } });
   desktop.written = [];

@@ -132,6 +132,7 @@ export const SEND_MEMBERS = {
   setIndicatorState: ["indicator-state", 1],
   keepRecordingSound: ["recording-sound", 1],
   discardRequest: ["request-discarded", 1],
+  cancelTextDelivery: ["text-delivery-cancel", 1],
   setOverlayWaveformLevel: ["overlay-waveform-level", 1],
   setOverlayTranscriptionImproveEnabled: ["overlay-set-transcription-improve-enabled", 1],
   overlayInputHealth: ["overlay-input-health", 1],

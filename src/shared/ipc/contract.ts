@@ -303,6 +303,7 @@ export const IPC_CONTRACT = Object.freeze({
     to.engine,
     rule.isPasteTextRequest,
   ),
+  "text-delivery-cancel": send<[requestId: string]>(to.engine, rule.requiredText),
 
   // History
   "history-save-entry": invoke<[HistoryEntryPayload], HistorySaveResult>(
