@@ -14,6 +14,7 @@ import {
   isWordForWord,
   readNumbers,
   type SpokenText,
+  sentenceOf,
 } from "./spoken-texts.ts";
 import { type Act, listUses } from "./uses.ts";
 
@@ -128,8 +129,15 @@ export async function liveLongDay(seed: number, durationMs: number, log: (line: 
     } while (run.toldAtMs > 0);
   }
 
+  let unheardBefore = 0;
+  /** Whoever gave up too early may be heard after all, with what the microphone's file says. */
+  function isAsSaid(text: string): boolean {
+    if (run.unheardCount === unheardBefore) return isWordForWord(text);
+    return readNumbers(text).every((number) => text.includes(sentenceOf(number)));
+  }
+
   function checkWritten(name: string, text: string): void {
-    if (!isWordForWord(text))
+    if (!isAsSaid(text))
       complain(`not as it was said: ${JSON.stringify(text)} in the ${name}${run.story}`);
     const written = readNumbers(text);
     const late = written.filter((number) => settled.has(number));
@@ -176,6 +184,7 @@ export async function liveLongDay(seed: number, durationMs: number, log: (line: 
       settled.set(number, `stood there already in round ${report.rounds}`);
     }
     spoken.length = 0;
+    unheardBefore = run.unheardCount;
     linesBefore = run.lines.length;
     for (const window of windows) await window.clear();
     await windows[0].focus();
