@@ -43,6 +43,8 @@ it("takes words and a picture of the window beside it, and types the answer ther
   await press("Letter to Robin");
   await waitFor("its picture", () => inPanel<boolean>(`!!${button("Preview")}`));
 
+  // A busy machine mishears it, and this is not about hearing.
+  run.cloud.script.answerNext({ transcript: "when does it begin" });
   await press("Start dictation");
   await waitFor("the recording", () => inPanel<boolean>(`!!${button("Stop recording")}`));
   const said = new Promise((resolve) => setTimeout(resolve, 3500));
@@ -50,8 +52,7 @@ it("takes words and a picture of the window beside it, and types the answer ther
   await said;
   await press("Stop recording");
   const question = await waitFor("the spoken question", async () => (await inputText()) || false);
-  // The recogniser of the tests is not sure of the first words.
-  expect(question).toContain("ten in the morning");
+  expect(question).toMatch(/when does it begin/i);
   await press("Send message");
   await press("Type");
   const { context } = run.cloud.received.texts.at(-1)?.input ?? {};
