@@ -5,9 +5,10 @@ import {
   abortMeetingAfterSuspend,
   showInterruptedMeeting,
 } from "../meetings/meeting-interruption.ts";
-import { showRuntimeToast } from "../pill/toasts.ts";
+import { getRetryAction, showRuntimeToast } from "../pill/toasts.ts";
 import { setStatus } from "../state/dictation-panel.ts";
-import { type Interruption, interruptRecordings } from "./interruption.ts";
+import { getRecordingTask } from "../state/voice-recording.ts";
+import { findUnwritten, type Interruption, interruptRecordings } from "./interruption.ts";
 import { startWakePrewarm } from "./runtime-actions.ts";
 
 /** A suspend was seen, and no wake work has run since. */
@@ -17,10 +18,11 @@ let sawSuspend = false;
 let interrupted: Interruption | null = null;
 
 /** Whoever closed the lid before their words were written would look for them in vain. */
-function tellOfInterruptedRecording(): void {
+async function tellOfInterruptedRecording(): Promise<void> {
   const interruption = interrupted;
   interrupted = null;
-  if (!interruption) return;
+  const unwritten = interruption && (await findUnwritten(interruption));
+  if (!unwritten) return;
   const message = interruption.wasSpeaking
     ? "The computer went to sleep while you spoke. What you said until then is kept."
     : "The computer went to sleep before your words were written. They are in the history.";
@@ -30,7 +32,7 @@ function tellOfInterruptedRecording(): void {
     variant: "warning",
     durationMs: 10_000,
     comesBackUntilRead: true,
-    action: interruption.retry,
+    action: getRetryAction({ ...unwritten, task: getRecordingTask(unwritten) }),
   });
 }
 
@@ -40,7 +42,7 @@ function handleSuspend(): void {
   const reason = "The computer went to sleep before this was written.";
   const interruption = interruptRecordings(reason);
   // There may be another sleep before anybody is awake to be told.
-  if (interruption.isAnyKept) interrupted = interruption;
+  if (interruption.kept.length > 0) interrupted = interruption;
   setStatus("Idle", "idle");
   bridge()
     .resetSystemAudioDucking()
@@ -58,6 +60,6 @@ export function handleEnginePowerEvent({
   if (!shouldRunWakeRecoveryWork(type, sawSuspend, wakeRecoveryCompleted)) return;
   sawSuspend = false;
   startWakePrewarm();
-  tellOfInterruptedRecording();
+  void tellOfInterruptedRecording();
   void showInterruptedMeeting();
 }

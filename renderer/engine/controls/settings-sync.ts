@@ -6,7 +6,7 @@ import { releaseIdleQuickRecordingMicrophone } from "../audio/microphone.ts";
 import { persistWaitingHistoryEntries } from "../history/persist-entry.ts";
 import { endMeetingAtSignOut } from "../meetings/meeting-interruption.ts";
 import { showRuntimeToast } from "../pill/toasts.ts";
-import { interruptRecordings } from "./interruption.ts";
+import { findUnwritten, interruptRecordings } from "./interruption.ts";
 import { syncPreparedVoiceSessions } from "./runtime-actions.ts";
 
 function usesSameMicrophone(before: AppConfig, after: AppConfig): boolean {
@@ -29,8 +29,12 @@ function applyAuthState(authState: PublicAuthState): void {
   // Nobody has left where the service has ended the sign-in: what is being said goes on.
   if (authState.isAuthenticated || hasLostSignIn(authState)) return;
   void endMeetingAtSignOut();
-  const reason = "You were signed out before your words were written.";
-  if (!interruptRecordings(reason).isAnyKept) return;
+  void interruptAtSignOut();
+}
+
+async function interruptAtSignOut(): Promise<void> {
+  const interruption = interruptRecordings("You were signed out before your words were written.");
+  if (!(await findUnwritten(interruption))) return;
   showRuntimeToast({
     title: "Recording interrupted",
     message: "You were signed out. What you said is in the history after the next sign-in.",

@@ -134,7 +134,9 @@ async function deliverText(stopped: StoppedRecording): Promise<void> {
       result.finalText = insertedText.trim();
       setLastTranscriptionText(result.finalText);
     }
-    if (channel === "clipboard-fallback" && recording.interruption) {
+    if (channel !== "clipboard-fallback") {
+      recording.interruption = "";
+    } else if (recording.interruption) {
       // Whoever has closed Tovrin meanwhile sees no toast, and its clipboard may go with it.
       Object.assign(result, { status: "error", errorMessage: recording.interruption });
     }

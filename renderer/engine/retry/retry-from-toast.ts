@@ -125,6 +125,8 @@ async function writeResult(
   signal.throwIfAborted();
   const config = getRuntimeField("config");
   const delivery = await deliverHistoryRetryOutput({ item, result, config, signal });
+  // Nobody is told of the clipboard any more.
+  if (delivery?.channel === "clipboard-fallback") signal.throwIfAborted();
   // Not before: it may have waited for its turn, and Tovrin have been closed meanwhile.
   const { message } = describeHistoryRetryResult(await saveRetryResult(item, result));
   if (!delivery) {
@@ -173,11 +175,9 @@ function tryAgain(item: HistoryEntryDetail, signal: AbortSignal): Promise<Histor
 }
 
 /** All are worked on at once, and written in the order in which they were said. */
-async function writeAgain(
-  requestIds: readonly string[],
-  { signal, turn }: VoiceRecording,
-): Promise<void> {
-  let written = turn;
+async function writeAgain(requestIds: readonly string[], retry: VoiceRecording): Promise<void> {
+  const { signal } = retry;
+  let written = retry.turn;
   const copied: string[] = [];
   for (const item of await loadFailedEntries(requestIds, signal)) {
     signal.throwIfAborted();
@@ -185,12 +185,13 @@ async function writeAgain(
     written = Promise.allSettled([attempt, written])
       .then(async () => writeResult(item, await attempt, signal, copied))
       .catch((error) => {
-        if (signal.aborted) return;
+        if (signal.aborted) throw error;
         setError(formatUserFacingErrorText(error, "history retry"));
         showRetryFailure(error, item.requestId);
       });
   }
   await written;
+  retry.interruption = "";
 }
 
 /** Like any text: it takes its turn, the pill shows it, and its user may do without it after all. */
