@@ -73,6 +73,7 @@ it.each([
   const pasteText = vi.fn(() => delivery.promise);
   vi.stubGlobal("api", {
     showDesktopNotification,
+    saveHistoryEntry: async () => ({ success: true, id: 1 }),
     updateHistoryEntry,
     pasteText,
     cancelTextDelivery: () => delivery.resolve(sleep.answer()),

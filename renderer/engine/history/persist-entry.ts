@@ -5,6 +5,10 @@ import type {
   HistoryEntryPayload,
 } from "../../../src/shared/history/history-entry-payload.ts";
 import { emitHistoryRequestsUpdated } from "../../../src/shared/history/history-notices.ts";
+import type {
+  HistorySaveResult,
+  HistoryUpdateResult,
+} from "../../../src/shared/history/history-records.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { RICH_MEDIA_VALUE_LIMITS } from "../../../src/shared/ipc/value-limits.ts";
 import { showRuntimeToast } from "../pill/toasts.ts";
@@ -23,6 +27,8 @@ const MAX_WAITING_MEDIA_BYTES = 128 * 1024 * 1024;
  * sign-in. In the order in which they were said.
  */
 const waiting = new Set<HistoryEntryPayload>();
+/** Of those that take the place of an earlier entry: its row. */
+const replacedRows = new WeakMap<HistoryEntryPayload, number>();
 const tries = new Map<HistoryEntryPayload, Promise<SaveFailure | null>>();
 let laterTry: ReturnType<typeof setTimeout> | undefined;
 
@@ -56,6 +62,12 @@ export function persistHistoryEntryInBackground(entry: HistoryEntryPayload): voi
   });
 }
 
+/** Another try has written what its entry calls unwritten. */
+export function replaceHistoryEntryInBackground(row: number, entry: HistoryEntryPayload): void {
+  replacedRows.set(entry, row);
+  persistHistoryEntryInBackground(entry);
+}
+
 /** Settles when each has been tried, also those that are on their way already. */
 export async function persistWaitingHistoryEntries(): Promise<void> {
   await Promise.all([...waiting].map(save));
@@ -82,12 +94,19 @@ async function tryLater(): Promise<void> {
   if (!(await save(newest))) await persistWaitingHistoryEntries();
 }
 
+function send(entry: HistoryEntryPayload): Promise<HistorySaveResult | HistoryUpdateResult> {
+  const row = replacedRows.get(entry);
+  return row === undefined
+    ? bridge().saveHistoryEntry(withoutOversizedMedia(entry))
+    : bridge().updateHistoryEntry(row, entry);
+}
+
 async function trySaving(entry: HistoryEntryPayload): Promise<SaveFailure | null> {
   try {
-    const answer = await bridge().saveHistoryEntry(withoutOversizedMedia(entry));
+    const answer = await send(entry);
     if (!answer?.success) {
       // The next account must not get these words.
-      if (answer?.isForbidden) waiting.delete(entry);
+      if (answer && "isForbidden" in answer) waiting.delete(entry);
       console.error("Failed to save history entry:", answer?.error || "Unknown error.");
       return {
         message: "Failed to save this item to local history.",

@@ -2,7 +2,10 @@ import { expect, it, vi } from "vitest";
 import { setRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
 import { bridge, type PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { NO_TRANSCRIPT_MESSAGE } from "../cloud/transcribe-audio.ts";
-import { persistVoiceSessionHistoryEntryInBackground } from "../history/save-request.ts";
+import {
+  persistVoiceSessionHistoryEntryInBackground,
+  untilRequestsAreSaved,
+} from "../history/save-request.ts";
 import {
   beginRecording,
   getUnfinishedRecordings,
@@ -76,21 +79,26 @@ it("says in plain words that another try hears nobody either", async () => {
   );
 });
 
-it("writes what another try understood also when the history can't take it", async () => {
+it("writes what another try understood also when the history can only take it later", async () => {
   const item = { id: 7, requestId: "a", mode: "dictation", status: "error", audioSizeBytes: 10 };
   const pasteText = vi.fn(async (text: string) => ({ success: true, insertedText: text }));
+  const locked = { success: false, updated: 0, error: "database is locked" };
+  const updateHistoryEntry = vi.fn(async () => locked);
   vi.stubGlobal("api", {
     listHistory: async () => ({ items: [item] }),
     getHistoryEntry: async () => ({ item }),
-    updateHistoryEntry: async () => ({ success: false, updated: 0, error: "database is locked" }),
+    saveHistoryEntry: async () => ({ success: true, id: 8 }),
+    updateHistoryEntry,
     pasteText,
   } as unknown as PageBridge);
-  vi.mocked(processor.processHistoryRetryRequest).mockResolvedValue({
-    status: "success",
-    historyPayload: { requestId: "retry-a", finalText: "The boots are yellow." },
-  } as never);
+  const historyPayload = { requestId: "retry-a", finalText: "The boots are yellow." };
+  const result = { status: "success", historyPayload } as never;
+  vi.mocked(processor.processHistoryRetryRequest).mockResolvedValue(result);
   await retryFromToast([""]);
   expect(pasteText).toHaveBeenCalledExactlyOnceWith("The boots are yellow.", expect.anything());
+  updateHistoryEntry.mockClear().mockResolvedValue({ ...locked, success: true, updated: 1 });
+  await untilRequestsAreSaved();
+  expect(updateHistoryEntry).toHaveBeenCalledExactlyOnceWith(7, historyPayload);
 });
 
 /** As the service answers when the test gets round to it. */
@@ -103,6 +111,7 @@ function scriptRetries(requestIds: readonly string[]) {
   vi.stubGlobal("api", {
     listHistory: async () => ({ items }),
     getHistoryEntry: async (id: number) => ({ item: items[id - 1] }),
+    saveHistoryEntry: async () => ({ success: true, id: 1 }),
     updateHistoryEntry: async () => ({ success: true, updated: 1 }),
     writeClipboard: async (text: string) => copied.push(text),
     pasteText: async (text: string) => {
