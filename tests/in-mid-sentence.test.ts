@@ -39,6 +39,17 @@ function readHistory() {
   }
 }
 
+async function seeNoticeAtNextStart(): Promise<void> {
+  const next = startTovrin({ home, env: run.desktop.env });
+  try {
+    const isTold = `document.body?.innerText.includes("Recording interrupted")`;
+    // The page may only just begin to load.
+    await waitFor("the notice", () => next.inPage<boolean>("overlay", isTold).catch(() => false));
+  } finally {
+    await next.stop();
+  }
+}
+
 it.each([
   { when: "while somebody speaks", isReleased: false },
   { when: "while the text is being written", isReleased: true },
@@ -60,14 +71,26 @@ it.each([
   });
   expect(Number(entry?.audio_size_bytes)).toBeGreaterThan(10_000);
 
-  const next = startTovrin({ home, env: run.desktop.env });
-  try {
-    const isTold = `document.body?.innerText.includes("Recording interrupted")`;
-    // The page may only just begin to load.
-    await waitFor("the notice", () => next.inPage<boolean>("overlay", isTold).catch(() => false));
-  } finally {
-    await next.stop();
-  }
+  await seeNoticeAtNextStart();
+});
+
+it("says at the next start that another try was cut short", async () => {
+  await start();
+  await useTransport(run, "batch");
+  const path = CLOUD_PATHS.audio;
+  run.cloud.script.refuseNext({ path, status: 503, code: "unavailable" });
+  await run.hold(3000);
+  const overlay = (script: string) => run.tovrin.inPage<boolean>("overlay", script);
+  const retry = `document.querySelector(".overlay-toast-button")`;
+  await waitFor("another try", () => overlay(`${retry} !== null`));
+  run.cloud.script.answerNext({ transcript: SENTENCE, content: SENTENCE, delayMs: 20_000 });
+  await overlay(`${retry}.click()`);
+  const isUploaded = () =>
+    run.cloud.received.requests.filter((request) => request.path === path).length === 2;
+  await waitFor("the upload", isUploaded);
+  await run.tovrin.shell.quit();
+  await run.tovrin.exited;
+  await seeNoticeAtNextStart();
 });
 
 it("says that a text was not written which waited for held keys when it was closed", async () => {

@@ -44,7 +44,7 @@ import {
 } from "./text-output.ts";
 
 /** For a paste that is under way when Tovrin is closed. */
-const LAST_WAIT_MS = 500;
+export const LAST_WAIT_MS = 500;
 
 /** Lengths and choices only: what was asked and answered stays out of the log. */
 function logCopilotInstantDecision(event: string, details: Record<string, unknown>): void {

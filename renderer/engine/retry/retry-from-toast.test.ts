@@ -2,6 +2,7 @@ import { expect, it, vi } from "vitest";
 import { setRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
 import { bridge, type PageBridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { NO_TRANSCRIPT_MESSAGE } from "../cloud/transcribe-audio.ts";
+import { keepRecordings } from "../controls/interruption.ts";
 import {
   persistVoiceSessionHistoryEntryInBackground,
   untilRequestsAreSaved,
@@ -181,6 +182,27 @@ it("leaves the entry as it was when its user gives up the text that waits to be 
   await expect(pasting.promise).rejects.toThrow();
   await settle();
   expect([updateHistoryEntry.mock.calls, copied]).toEqual([[], []]);
+});
+
+it.each([
+  { end: "is taken back", answer: () => Promise.reject(new Error("aborted")), isTold: true },
+  { end: "hangs", answer: () => new Promise<never>(() => {}), isTold: true },
+  { end: "is being pasted", answer: async () => ({ success: true }), isTold: false },
+])("leaves word of a text that $end when Tovrin is closed: $isTold", async (quit) => {
+  const { answer } = scriptRetries(["first"]);
+  const pasting = Promise.withResolvers<object>();
+  const pasteText = vi.fn(() => pasting.promise);
+  const cancelTextDelivery = () => pasting.resolve(quit.answer());
+  const showDesktopNotification = vi.fn(async () => ({ success: true }));
+  Object.assign(bridge(), { cancelTextDelivery, pasteText, showDesktopNotification });
+  answer("first");
+  void retryFromToast(["first"]);
+  await vi.waitUntil(() => pasteText.mock.calls.length > 0);
+  await keepRecordings();
+  const action = expect.objectContaining({ kind: "retry", requestId: "first" });
+  expect(showDesktopNotification.mock.calls).toEqual(
+    quit.isTold ? [[expect.objectContaining({ action })]] : [],
+  );
 });
 
 it("copies all of them for whoever pastes by hand", async () => {

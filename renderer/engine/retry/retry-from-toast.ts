@@ -1,3 +1,4 @@
+import { awaitWithTimeout } from "../../../src/shared/await-with-timeout.ts";
 import type { HistoryRetryResult } from "../../../src/shared/engine/engine-commands.ts";
 import { getProcessingLimitMs } from "../../../src/shared/engine/processing-limit.ts";
 import { getRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
@@ -15,6 +16,7 @@ import { untilAborted } from "../../../src/shared/until-aborted.ts";
 import { replaceHistoryEntryInBackground } from "../history/persist-entry.ts";
 import { untilRequestsAreSaved } from "../history/save-request.ts";
 import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
+import { LAST_WAIT_MS } from "../recording/deliver.ts";
 import { playCancelCue } from "../recording/endings.ts";
 import { isNoVoiceFailureMessage } from "../recording/failure-messages.ts";
 import { CLOUD_TIMEOUT } from "../recording/stop.ts";
@@ -25,7 +27,7 @@ import {
   showProgress,
   writeTextToClipboard,
 } from "../state/dictation-panel.ts";
-import { beginRetry, releaseRecording } from "../state/runtime-state.ts";
+import { beginRetry, releaseRecording, state } from "../state/runtime-state.ts";
 import { getQuickProcessingText } from "../state/task.ts";
 import { createVoiceRecording, type VoiceRecording } from "../state/voice-recording.ts";
 import { deliverHistoryRetryOutput, processHistoryRetryRequest } from "./history-retry.ts";
@@ -98,6 +100,14 @@ async function loadFailedEntries(
 /** Whoever clicked the toast is in another program, and sees no line in the main window. */
 function showRetryFailure(failure: unknown, requestId = "", title = "history retry"): void {
   showRuntimeFailureToast(failure, { title, cooldownMs: 0, requestId });
+}
+
+/** Nobody has the time to read it, and so the next start tells of them. */
+function showClosedOver(requestIds: readonly string[], message: string): void {
+  for (const requestId of requestIds) {
+    const action = { kind: "retry", label: "Retry", requestId };
+    showRuntimeToast({ title: "Recording interrupted", message, action });
+  }
 }
 
 /** `copied`: the texts that this retry has put on the clipboard, for users who paste by hand. */
@@ -187,14 +197,18 @@ export async function retryFromToast(requestIds: readonly string[]): Promise<voi
   beginRetry(retry);
   showProgress(retry, getQuickProcessingText("transcription"));
   const isCanceled = () => new Error("Recording canceled.");
+  const writing = writeAgain(requestIds, retry);
   try {
-    await untilAborted(writeAgain(requestIds, retry), retry.signal, isCanceled);
+    await untilAborted(writing, retry.signal, isCanceled);
   } catch (error) {
     if (!retry.signal.aborted) {
       showRetryFailure(error);
       throw error;
     }
     playCancelCue(retry);
+    if (!state.isClosing) return;
+    await awaitWithTimeout(writing, LAST_WAIT_MS, undefined);
+    if (retry.interruption) showClosedOver(requestIds, retry.interruption);
   } finally {
     releaseRecording(retry);
   }
