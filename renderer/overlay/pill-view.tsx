@@ -138,7 +138,7 @@ function getControls({ mode, phase, processing, cancelable, ...view }: OverlayVi
   const [cancelLabel, cancelTitle] = isMeeting
     ? ["Stop and save meeting", "Stop and save meeting"]
     : processing
-      ? ["Cancel", "Cancel; what you said stays in the history"]
+      ? ["Cancel", "Cancel"]
       : ["Cancel recording", "Cancel and discard recording"];
   const cancel = (
     <PillButton

@@ -7,11 +7,17 @@ import { takeClipboardTurn } from "./clipboard-turns.ts";
 import { cancelDelivery } from "./deliver-in-turn.ts";
 import { pasteText } from "./paste-text.ts";
 import { typeText } from "./type-text.ts";
+import { nameHistoryOnlyIf } from "./unwritten-texts.ts";
 import { writeClipboardText } from "./write-clipboard-text.ts";
 
 const MAX_CLIPBOARD_CHARS = 12_000;
 
 export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
+  nameHistoryOnlyIf(() => {
+    const { entitlements, isAuthenticated } = ctx.getAuthState();
+    // Whoever is signed out finds it there after the next sign-in.
+    return entitlements.historyAccess || !isAuthenticated;
+  });
   const reported = async <Result extends PasteTextResult | TypeTextResult>(
     delivery: Promise<Result>,
     outcome: "pasted" | "typed",

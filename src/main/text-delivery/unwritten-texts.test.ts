@@ -5,7 +5,7 @@ import { overlayState } from "../overlay/overlay-state.ts";
 import { setOverlayToastHover } from "../overlay/toasts/overlay-toasts.ts";
 import { reportPageGone, reportPageReady } from "../surfaces/page-presence.ts";
 import { pasteText } from "./paste-text.ts";
-import { tellIfUnwritten } from "./unwritten-texts.ts";
+import { nameHistoryOnlyIf, tellIfUnwritten } from "./unwritten-texts.ts";
 
 const desktop = vi.hoisted(() => ({ clipboard: "" }));
 vi.mock("electron", () => ({
@@ -102,18 +102,22 @@ it("takes for read what was in sight for long, under a pointer that holds it the
   expect([desktop.clipboard, toldOf()]).toEqual(["Two.", undefined]);
 });
 
-it("leaves alone what the user has copied since, and names the history", async () => {
-  program = "Gedit";
-  speak();
-  await expect(
-    tellIfUnwritten({ text: "One." }, Promise.reject(new Error("no listener"))),
-  ).rejects.toThrow();
-  desktop.clipboard = "copied";
-  beQuiet();
-  await vi.waitUntil(toldOf);
-  expect(desktop.clipboard).toBe("copied");
-  expect(toldOf()).toContain("in the history");
-});
+it.each([true, false])(
+  "leaves alone what the user has copied since, and names the history they have: %s",
+  async (hasHistory) => {
+    nameHistoryOnlyIf(() => hasHistory);
+    program = "Gedit";
+    speak();
+    await expect(
+      tellIfUnwritten({ text: "One." }, Promise.reject(new Error("no listener"))),
+    ).rejects.toThrow();
+    desktop.clipboard = "copied";
+    beQuiet();
+    await vi.waitUntil(toldOf);
+    expect(desktop.clipboard).toBe("copied");
+    expect(toldOf()?.includes("in the history")).toBe(hasHistory);
+  },
+);
 
 it("gives up a key that stays in the way, also when the clock is set back meanwhile", async () => {
   program = "Gedit";

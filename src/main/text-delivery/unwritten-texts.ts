@@ -18,6 +18,12 @@ let toast: object | null = null;
 let lastOnClipboard = "";
 let deliveryCount = 0;
 
+/** Some accounts have none. */
+let hasHistory = () => true;
+export function nameHistoryOnlyIf(test: () => boolean): void {
+  hasHistory = test;
+}
+
 export const isDelivering = (): boolean => deliveryCount > 0;
 
 /**
@@ -76,7 +82,7 @@ async function tell(): Promise<void> {
   }).catch(() => false);
   // Somebody speaks again: the next pause tells.
   if (toast !== own) return;
-  const words = isBack ? describePaste(text, front) : IN_HISTORY;
+  const words = isBack ? describePaste(text, front) : describeLoss();
   const request = { ...words, variant: "warning", durationMs: TOAST_MS, comesBackUntilRead: true };
   const onRead = () => {
     if (toast === own) unwritten = [];
@@ -84,10 +90,11 @@ async function tell(): Promise<void> {
   showOverlayToast(request, { onRead });
 }
 
-const IN_HISTORY = {
-  title: "Text not written",
-  message: "You have copied something else since. What you said is in the history.",
-};
+function describeLoss() {
+  const advice = hasHistory() ? "What you said is in the history." : "Please say it again.";
+  const message = `You have copied something else since. ${advice}`;
+  return { title: "Text not written", message };
+}
 
 function describePaste(text: string, front: FrontProgram) {
   const keys = front.keys.join("+");
