@@ -164,11 +164,16 @@ static bool is_modifier(const char *name) {
 /* While one of them is down and borrowed from the program in front, that one gets no other key either. */
 static bool is_borrowed(const char *name) { return !strcmp(name, "Escape") || !strcmp(name, "`"); }
 
-/* Which bit of a key event's state a modifier sets; Alt's and Super's differ between keyboards. */
+/* Which bit of a key event's state a modifier sets. Alt's and Super's differ between keyboards, and many
+ * people have these two change places. */
 static unsigned find_modifier_bit(Display *display, const char *name) {
   if (!strcmp(name, "Ctrl")) return ControlMask;
   if (!strcmp(name, "Shift")) return ShiftMask;
-  KeyCode code = XKeysymToKeycode(display, strcmp(name, "Alt") ? XK_Super_L : XK_Alt_L);
+  int place = 0;
+  while (place < KEYCODES - 1 && strcmp(names[place], name) != 0) place++;
+  KeySym meaning = XkbKeycodeToKeysym(display, place, 0, 0);
+  if (meaning != XK_Alt_L && meaning != XK_Super_L) meaning = strcmp(name, "Alt") ? XK_Super_L : XK_Alt_L;
+  KeyCode code = XKeysymToKeycode(display, meaning);
   XModifierKeymap *map = XGetModifierMapping(display);
   unsigned bit = 0;
   for (int i = 0; code && i < 8 * map->max_keypermod; i++)
@@ -211,7 +216,10 @@ static void hold_chords_back(Display *display) {
       modifiers |= bit;
       if (!bit) strcpy(key, name), key_count++;
     }
-    if (!is_hotkey && key_count == 1) hold_back(key, modifiers);
+    if (is_hotkey || key_count != 1) continue;
+    hold_back(key, modifiers);
+    /* The Shift of a capital letter may still be down. */
+    hold_back(key, modifiers | ShiftMask);
   }
   XFlush(grabber);
 }

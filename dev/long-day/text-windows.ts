@@ -41,7 +41,7 @@ export async function openTextWindows(
       {
         name: "terminal",
         focus: focusTerminal,
-        // The keys that begin a question are also its Ctrl+C.
+        // While no key listener runs, the keys that begin a question are its Ctrl+C.
         readText: async () => terminal.readText().slice(clearedLength).replaceAll("\x03", ""),
         clear: async () => {
           clearedLength = terminal.readText().length;

@@ -184,15 +184,30 @@ describe.skipIf(missing.length > 0)("on an X11 desktop", () => {
     await vi.waitFor(() => expect(readFileSync(received, "utf8")).toBe(written));
   });
 
-  it("hears the copilot's chord, but not the program in front, which Ctrl+C would end", async () => {
-    writeFileSync(received, "");
-    const presses = connectEnginePage();
-    xdotool("keydown", "ctrl", "keydown", "super", "key", "c", "keyup", "super", "keyup", "ctrl");
-    await vi.waitUntil(() => presses.at(-1)?.payload.gesture === "latch-copilot");
-    registerHotkey.clearLatchedState();
-    await pasteText("still here");
-    await vi.waitFor(() => expect(readFileSync(received, "utf8")).toBe("still here"));
-  });
+  it.each([
+    { state: "Alt and Super have changed places", keyboard: "altwin:swap_alt_win" },
+    {
+      state: "the Shift of a capital letter is still down",
+      before: ["keydown", "shift", "key", "x"],
+      after: ["keyup", "shift"],
+      typed: "X",
+    },
+    { state: "Num Lock is on", before: ["key", "Num_Lock"], after: ["key", "Num_Lock"] },
+  ])(
+    "hears the copilot's chord, but not the program in front, which Ctrl+C would end: $state",
+    async ({ before = [], after = [], typed = "", keyboard = "" }) => {
+      const [ctrl, win, c] = ["37", "133", "54"];
+      execFileSync("setxkbmap", ["-option", "", "-option", keyboard], LIMITED);
+      writeFileSync(received, "");
+      const presses = connectEnginePage();
+      const chord = ["keydown", ctrl, "keydown", win, "key", c, "keyup", win, "keyup", ctrl];
+      xdotool(...before, ...chord, ...after);
+      await vi.waitUntil(() => presses.at(-1)?.payload.gesture === "latch-copilot");
+      registerHotkey.clearLatchedState();
+      await pasteText("still here");
+      await vi.waitFor(() => expect(readFileSync(received, "utf8")).toBe(`${typed}still here`));
+    },
+  );
 
   it("loses no press and no text when they meet", async () => {
     writeFileSync(received, "");
