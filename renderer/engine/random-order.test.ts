@@ -304,7 +304,7 @@ async function startEngine(seed: number) {
   };
   const keyListener = new ScriptedKeyListener();
   const hotkeys = createNativeHotkeyRegistrar({
-    keyListener: keyListener as never,
+    createKeyListener: () => keyListener as never,
     logger: { info: () => {}, warn: () => {} },
   });
   hotkeys(DEFAULT_CONFIG);

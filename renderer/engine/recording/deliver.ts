@@ -185,7 +185,7 @@ export async function deliverResult(stopped: StoppedRecording): Promise<void> {
     streamCopilotDisplayToPanel: stopped.streamDisplayToPanel,
     finalText: result.finalText,
     copilotOutputType: result.copilotOutputType,
-    isForPanel: isForPanel(recording),
+    triggerSource: isForPanel(recording) ? "copilot-panel" : "",
   });
   logCopilotDelivery(stopped, "delivery-decision", {
     useCopilotCloudPipeline: isAnsweredHere(stopped),

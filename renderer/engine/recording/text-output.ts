@@ -138,7 +138,7 @@ export function resolveCopilotOutputDeliveryPlan({
   streamCopilotDisplayToPanel = false,
   finalText = "",
   copilotOutputType = "paste",
-  isForPanel = false,
+  triggerSource = "",
 }: {
   mode: string;
   /** The recording was stopped to continue in the chat. */
@@ -147,8 +147,7 @@ export function resolveCopilotOutputDeliveryPlan({
   streamCopilotDisplayToPanel?: boolean;
   finalText?: string;
   copilotOutputType?: string;
-  /** The text is put into the panel's input. */
-  isForPanel?: boolean;
+  triggerSource?: string;
 }): CopilotOutputDeliveryPlan {
   const isDisplay = copilotOutputType === "display";
   const isShownAlready = streamCopilotDisplayToPanel && isDisplay;
@@ -163,7 +162,10 @@ export function resolveCopilotOutputDeliveryPlan({
     shouldOpenPanelFromInstantDisplay,
     shouldOpenCopilotPanel,
     shouldSkipPaste:
-      shouldOpenCopilotPanel || mode === "copilotChat" || isForPanel || isShownAlready,
+      shouldOpenCopilotPanel ||
+      mode === "copilotChat" ||
+      triggerSource === "copilot-panel" ||
+      isShownAlready,
   };
 }
 

@@ -12,7 +12,10 @@ const silent = { info: () => {}, warn: () => {} };
 function startRegistrar(hotkeys: Partial<typeof DEFAULT_CONFIG.app> = {}) {
   const sent = connectEnginePage();
   const listener = new ScriptedKeyListener();
-  const registrar = createNativeHotkeyRegistrar({ keyListener: listener as never, logger: silent });
+  const registrar = createNativeHotkeyRegistrar({
+    createKeyListener: () => listener as never,
+    logger: silent,
+  });
   const config = { ...DEFAULT_CONFIG, app: { ...DEFAULT_CONFIG.app, ...hotkeys } };
   registrar(config);
 

@@ -16,7 +16,10 @@ import {
 import { createHeldKeys, isModifierKey } from "./held-keys.ts";
 import { type HotkeyChords, listHotkeyChords, readHotkeyChords } from "./hotkey-chords.ts";
 import { reportDeadHotkeys, sendHotkeyTrigger } from "./hotkey-event-bridge.ts";
-import type { NativeGlobalKeyListener } from "./native-global-key-listener.ts";
+import {
+  createNativeGlobalKeyListener,
+  type NativeGlobalKeyListener,
+} from "./native-global-key-listener.ts";
 import { createOwnPaste } from "./own-paste.ts";
 
 const STUCK_KEY_SWEEP_PERIOD_MS = 1000;
@@ -43,20 +46,22 @@ export type HotkeyRegistrar = {
   setCaptureMode(active: boolean): boolean;
 };
 
-type KeyListener = Pick<
-  NativeGlobalKeyListener,
-  "on" | "removeAllListeners" | "start" | "stop" | "registerHotkeys" | "resetInputState"
->;
-
 /** Brings the keys to the gestures, and the gestures to the engine. */
-export function createNativeHotkeyRegistrar({
-  keyListener,
-  logger = console,
-}: {
-  keyListener: KeyListener;
-  logger?: Pick<Console, "info" | "warn">;
-}): HotkeyRegistrar {
-  /** Null while nobody listens. */
+export function createNativeHotkeyRegistrar(
+  options: {
+    createKeyListener?: (options: {
+      logger: Pick<Console, "info" | "warn">;
+    }) => Pick<
+      NativeGlobalKeyListener,
+      "on" | "removeAllListeners" | "start" | "stop" | "registerHotkeys" | "resetInputState"
+    >;
+    logger?: Pick<Console, "info" | "warn">;
+  } = {},
+): HotkeyRegistrar {
+  const createKeyListener = options.createKeyListener ?? createNativeGlobalKeyListener;
+  const logger = options.logger ?? console;
+
+  let listener: ReturnType<typeof createKeyListener> | null = null;
   let chords: HotkeyChords | null = null;
   let presses: ReturnType<typeof createChordPresses> | null = null;
   let captureMode = false;
@@ -78,39 +83,39 @@ export function createNativeHotkeyRegistrar({
   function registerHotkey(config: AppConfig): void {
     forgetKeys();
     captureMode = false;
-    const isListening = chords !== null;
     chords = readHotkeyChords(config.app);
     presses = createChordPresses(chords, heldKeys, move);
     // The program that listens goes on: it may be about to paste a text.
-    if (isListening) sendChords();
-    else connectKeyListener();
-    keyListener.start();
+    if (listener) sendChords();
+    else listener = connectKeyListener();
+    listener.start();
   }
 
-  function connectKeyListener(): void {
-    keyListener.on("keydown", ({ key }) => handleKeyDown(readKeyName(key)));
-    keyListener.on("keyup", ({ key }) => handleKeyUp(readKeyName(key)));
-    keyListener.on("error", (error) =>
-      logger.warn(`Native hotkey listener error: ${error.message}`),
-    );
+  function connectKeyListener() {
+    const next = createKeyListener({ logger });
+    next.on("keydown", ({ key }) => handleKeyDown(readKeyName(key)));
+    next.on("keyup", ({ key }) => handleKeyUp(readKeyName(key)));
+    next.on("error", (error) => logger.warn(`Native hotkey listener error: ${error.message}`));
     // It may be long before the listener is back, and texts wait for the release of these keys.
-    keyListener.on("lost", () => forgetKeys());
-    keyListener.on("ready", () => {
+    next.on("lost", () => forgetKeys());
+    next.on("ready", () => {
       resetInputState("listener-ready");
       sendChords();
     });
-    keyListener.on("failing", reportDeadHotkeys);
+    next.on("failing", reportDeadHotkeys);
     // X11 tells of every release, and never again of a key that stays down.
     if (process.platform !== "linux") {
       sweepTimer = setInterval(sweepStuckKeys, STUCK_KEY_SWEEP_PERIOD_MS).unref();
     }
+    return next;
   }
 
   function stop(): void {
     forgetKeys("listener_stopped");
     clearInterval(sweepTimer);
-    keyListener.stop();
-    keyListener.removeAllListeners();
+    listener?.stop();
+    listener?.removeAllListeners();
+    listener = null;
     chords = null;
     presses = null;
     captureMode = false;
@@ -183,7 +188,7 @@ export function createNativeHotkeyRegistrar({
 
   function resetInputState(reason = ""): void {
     forgetKeys();
-    if (chords) keyListener.resetInputState(reason);
+    listener?.resetInputState(reason);
     log("native_reset_input_state", { reason });
   }
 
@@ -198,19 +203,19 @@ export function createNativeHotkeyRegistrar({
   }
 
   function setCaptureMode(active: boolean): boolean {
-    if (!chords) return false;
     // Settings ends it whenever its page is built, also under a key that is held right now.
-    if (!active && !captureMode) return true;
-    captureMode = active;
+    if (!active && !captureMode) return listener !== null;
+    captureMode = active && listener !== null;
+    if (active && !listener) return false;
     resetInputState(active ? "capture-start" : "capture-end");
     sendChords();
-    return true;
+    return listener !== null;
   }
 
   function sendChords(): void {
-    if (!chords) return;
+    if (!listener || !chords) return;
     const held = [...listHotkeyChords(chords, listBorrowedKeys()), ...borrowedKeys.listChords()];
-    keyListener.registerHotkeys(captureMode ? [] : held);
+    listener.registerHotkeys(captureMode ? [] : held);
   }
 
   function getHeldMs(key: string): number {
