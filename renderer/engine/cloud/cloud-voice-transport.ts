@@ -1,7 +1,6 @@
 import type {
   ExecutionFallback,
   ExecutionSession,
-  ExecutionTask,
   V2Context,
   V2Result,
 } from "../../../src/shared/cloud/protocol.ts";
@@ -16,6 +15,7 @@ import {
 import { appendTraceDetails, type VoiceSessionLatencyInputs } from "../session/diagnostics.ts";
 import { getExecutionTaskForVoiceTask } from "../state/task.ts";
 import {
+  type ActiveRealtimeSession,
   type CloudTransport,
   getRecordingTask,
   type VoiceRecording,
@@ -35,12 +35,11 @@ interface StopOptions {
   context?: V2Context;
 }
 
-export interface CloudVoiceTransport extends CloudTransport {
+export interface CloudVoiceTransport extends CloudTransport, ActiveRealtimeSession {
   /** The words heard so far. */
   readonly text: string;
   /** The service's refusal; null for as long as it may still listen. */
   readonly failure: unknown;
-  changeTask(task: ExecutionTask): Promise<boolean>;
   /** All audio has been handed over: the service may answer. */
   requestAnswer(options: StopOptions): void;
   /** The answer over the live connection; null when the service takes whole recordings. */
@@ -194,7 +193,7 @@ export function createCloudVoiceTransport({
     get failure() {
       return failure;
     },
-    async changeTask(next) {
+    async requestTaskSwitch(next) {
       return realtime ? realtime.changeTask(next) : true;
     },
     requestAnswer(wanted) {

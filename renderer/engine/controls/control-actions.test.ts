@@ -262,7 +262,9 @@ describe("a task switch", () => {
     state.recording.acknowledgedRecordingMode = "transcription";
     const answers = [Promise.withResolvers<boolean>(), Promise.withResolvers<boolean>()];
     let asked = 0;
-    state.recording.activeRealtimeSession = { requestTaskSwitch: () => answers[asked++]?.promise };
+    state.recording.activeRealtimeSession = {
+      requestTaskSwitch: async () => answers[asked++]?.promise ?? true,
+    };
     const first = actions.setOverlayImproveWritingEnabled(true);
     await vi.waitFor(() => expect(state.recording.activeRecordingMode).toBe("dictation"));
     const second = actions.toggleRecording("copilot");
@@ -281,7 +283,9 @@ describe("a task switch", () => {
       ...Promise.withResolvers<boolean>(),
     }));
     let asked = 0;
-    state.recording.activeRealtimeSession = { requestTaskSwitch: () => answers[asked++]?.promise };
+    state.recording.activeRealtimeSession = {
+      requestTaskSwitch: async () => answers[asked++]?.promise ?? true,
+    };
     const switches = [true, false, true].map(async (isRewriteOn, index) => {
       await vi.waitFor(() => expect(asked).toBe(index));
       return actions.setOverlayImproveWritingEnabled(isRewriteOn);

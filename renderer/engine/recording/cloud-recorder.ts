@@ -83,11 +83,7 @@ function openTransport(
   recording.cloud = transport;
   recording.activeRecordingTransport = "realtime";
   recording.acknowledgedRecordingMode = recording.activeRecordingMode;
-  recording.activeRealtimeSession = {
-    async requestTaskSwitch(task) {
-      return task !== "copilotChat" && transport.changeTask(task);
-    },
-  };
+  recording.activeRealtimeSession = transport;
   return { recording, capture, transport };
 }
 

@@ -1,27 +1,21 @@
 import type { CopilotAnswer } from "../../../src/shared/copilot/panel-messages.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { resolveCopilotContext } from "../copilot/context-snapshot.ts";
-import { buildPanelInitialScreenshots } from "../copilot/panel-screenshots.ts";
 import { passToPanel } from "../state/runtime-state.ts";
 import type { PanelAnswer, VoiceRecording } from "../state/voice-recording.ts";
+import { openCopilotResultPanel } from "./text-output.ts";
 
 async function openSession(recording: VoiceRecording, transcript: string): Promise<number> {
   const { copilotContext, overlayCopilotOptions, pendingStopRequestedAtMs } = recording;
   const { includeScreenshot } = overlayCopilotOptions;
   const context = await resolveCopilotContext(copilotContext, overlayCopilotOptions);
-  const sessionId = await bridge().copilotChatOpenPanel({
-    origin: "hotkey",
+  const sessionId = await openCopilotResultPanel({
+    ...context,
     transport: "realtime",
     requestId: recording.requestId,
     startedAt: new Date(pendingStopRequestedAtMs ?? Date.now()).toISOString(),
-    transcript,
-    transcriptRaw: transcript,
-    transcriptCleaned: transcript,
-    windowInfo: context.windowInfo,
-    selectedText: context.selectedTextCapture,
-    initialScreenshots: buildPanelInitialScreenshots(context),
+    rawText: transcript,
     contextSelection: { includeScreenshot },
-    initialAssistantTurn: { outputType: "display", content: "" },
     deferPanelFocus: !passToPanel(recording),
   });
   return sessionId ?? 0;

@@ -58,7 +58,6 @@ export interface StoppedRecording extends CloudAudioRequest {
   result: ProcessingPipelineResult;
   includeScreenshot: boolean;
   windowInfo: ActiveWindowInfo | null;
-  screenshotDataUrl: string | null;
   screenshotSeed: ScreenshotSeed | null;
   selectedTextCapture: SelectedTextCapture;
   /** Over the live connection, which leaves nothing for the chat to ask again. */
@@ -67,7 +66,6 @@ export interface StoppedRecording extends CloudAudioRequest {
   streamDisplayToPanel: boolean;
   localFinalizationMs: number | null;
   deliveryChannel: DeliveryChannel;
-  deliverySuccess: boolean;
   deliveryStartedAtMs: number | null;
   deliveryCompletedAtMs: number | null;
   /** The end of delivery, or of handling a failure. */
@@ -152,14 +150,12 @@ export function createStoppedRecording(
     result: createEmptyPipelineResult(recording.route),
     includeScreenshot: true,
     windowInfo: null,
-    screenshotDataUrl: null,
     screenshotSeed: null,
     selectedTextCapture: createEmptySelectedTextCapture(),
     isAnsweredLive: false,
     streamDisplayToPanel: false,
     localFinalizationMs: null,
     deliveryChannel: "not-attempted",
-    deliverySuccess: false,
     deliveryStartedAtMs: null,
     deliveryCompletedAtMs: null,
     outputDeliveredAtMs: now,
