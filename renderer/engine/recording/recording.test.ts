@@ -1101,6 +1101,22 @@ test.each([
   expect(api.pasteText).not.toHaveBeenCalled();
 });
 
+test("an answer that is read in the panel isn't put into its input as well", async () => {
+  const copilotChatRecordingDone = vi.fn();
+  const copilotChatOpenPanel = vi.fn(async () => 1);
+  Object.assign(api, { captureSelectedText: async () => ({}), copilotChatOpenPanel });
+  Object.assign(api, { copilotChatPanelResult: () => {}, copilotChatRecordingDone });
+  sendToCloud();
+  answerLive("Because.", { delivery: "display" });
+  await toggleRecording("copilot");
+  sendChunk(new Uint8Array(4));
+  await hold(2000);
+  await handleOverlayAction({ type: "stop", source: "copilot-panel" });
+  await until(() => saved.length > 0);
+  expect(copilotChatOpenPanel).toHaveBeenCalledOnce();
+  expect(copilotChatRecordingDone).not.toHaveBeenCalled();
+});
+
 test.each([
   ["the screen is locked", { type: "stop", source: "lock-screen" }],
   ["the pill has changed it", { type: "toggle_improve", source: "overlay-wand" }],
