@@ -15,6 +15,8 @@ export function createChordPresses(
   let isPressed = false;
   /** The last key before the chord wrote something: what was down by then is no part of a chord. */
   let isTyping = false;
+  /** Another key went down in it, as in Ctrl+Win+Right, which goes to the next desktop. */
+  let isShortcut = false;
   let lostReleaseTimer: NodeJS.Timeout | undefined;
 
   const getHeldBaseKeys = () => baseKeys.filter((key) => heldKeys.pressed.has(key));
@@ -28,7 +30,7 @@ export function createChordPresses(
 
   function release(): void {
     isPressed = false;
-    onMove({ type: "release", atMs: performance.now() });
+    onMove({ type: "release", atMs: performance.now(), isShortcut });
   }
 
   return {
@@ -40,6 +42,7 @@ export function createChordPresses(
       const atMs = performance.now();
       if (key && heldCount === 0) isTyping = !isModifierKey(key);
       const wasPressed = isPressed;
+      isShortcut = wasPressed && (isShortcut || (key !== "" && !gestureKeys.has(key)));
       // Letting go of one key of the chord and pressing it again is the same press.
       isPressed = isDown || (wasPressed && heldCount > 0);
       if (isDown) clearTimeout(lostReleaseTimer);

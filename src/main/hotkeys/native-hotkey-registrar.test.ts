@@ -92,6 +92,11 @@ it.each([
     [hold(10), dictation("latch-dictation", 400)],
   ],
   [
+    "another program's shortcut latches nothing, however fast it comes twice",
+    `${PRESS}50+Right 90-Right 110-Meta 110-Ctrl 200+Ctrl 200+Meta 240+Right 300-Meta 300-Ctrl`,
+    [hold(10), release(110, 100), hold(200), release(300, 100)],
+  ],
+  [
     "the press after a latch stops at its release",
     `${LATCHED}5000+Ctrl 5000+Meta 5100-Ctrl 5110-Meta`,
     [...latchedSends, dictation("stop-latched-dictation", 5110)],
