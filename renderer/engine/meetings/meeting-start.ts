@@ -1,3 +1,4 @@
+import { getMeetingRoutingMode } from "../../../src/shared/engine/transcription-routing.ts";
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { playSound } from "../pill/cues.ts";
@@ -45,7 +46,7 @@ function createRunningMeeting(): RunningMeeting {
   const captureMode = state.config?.meeting.captureMode ?? "both";
   return {
     requestId: crypto.randomUUID(),
-    executionMode: state.config?.routing.meeting.mode ?? "cloud",
+    executionMode: getMeetingRoutingMode(),
     captureMode,
     startedAtMs: Date.now(),
     micStream: null,

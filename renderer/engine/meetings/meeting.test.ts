@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { signedOutAuthState } from "../../../src/shared/cloud/account.ts";
+import { type Entitlements, signedOutAuthState } from "../../../src/shared/cloud/account.ts";
 import { setRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
 import { getUserFacingError } from "../../../src/shared/errors/user-facing-error.ts";
 import type {
@@ -215,6 +215,11 @@ const devices = Object.assign(new EventTarget(), {
   getDisplayMedia: vi.fn(async () => openStream("audio", "video")),
 });
 
+function setRights(rights: Partial<Entitlements>): void {
+  const account = signedOutAuthState();
+  state.authState = { ...account, entitlements: { ...account.entitlements, ...rights } };
+}
+
 let controller: ReturnType<typeof createController>;
 let sinceFirstTestMs = 0;
 let startsAtMs = 0;
@@ -232,8 +237,7 @@ beforeEach(() => {
   globalThis.api = controller.api;
   vi.stubGlobal("navigator", { mediaDevices: devices });
   state.config = DEFAULT_CONFIG;
-  const { entitlements, ...account } = signedOutAuthState();
-  state.authState = { ...account, entitlements: { ...entitlements, meetingAccess: true } };
+  setRights({ meetingAccess: true, meetingCloudAccess: true });
 });
 afterEach(async () => {
   await vi.advanceTimersByTimeAsync(COPY_FEEDBACK_MS);
@@ -506,6 +510,18 @@ test("a local meeting records while its model loads, and ends when that can't be
   });
   expect(controller.toasts).toMatchObject([{ title: "Local meetings aren't ready" }]);
   expect(controller.pill.at(-1)).toBe("idle");
+});
+
+test("whoever has no right to cloud meetings has them on this computer", async () => {
+  setRights({ meetingAccess: true });
+  const error = "Download Tovrin Local Meetings first.";
+  Object.assign(controller.api, {
+    onLocalRealtimeAsrEvent: () => () => {},
+    startLocalRealtimeAsr: async () => ({ success: false, error }),
+    cancelLocalRealtimeAsr: async () => ({ success: true }),
+  });
+  await toggle();
+  expect(getMeetingStatus().errorMessage).toBe(`Meeting recording setup failed: ${error}`);
 });
 
 test("nobody without meetings opens a device", async () => {
