@@ -3,7 +3,10 @@ import type {
   RuntimeToastRequest,
   VoiceSessionTask,
 } from "../../../src/shared/engine/voice-types.ts";
-import { getUserFacingError } from "../../../src/shared/errors/user-facing-error.ts";
+import {
+  getUserFacingError,
+  type UserFacingError,
+} from "../../../src/shared/errors/user-facing-error.ts";
 import { isForThisComputerOnly } from "../../../src/shared/history/stays-on-this-computer.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type {
@@ -68,6 +71,10 @@ const DESTINATION_OF_RECOVERY: Record<string, OverlayToastDestination> = {
   "open-meeting-settings": { kind: "settings", section: "meeting" },
 };
 
+/** The settings that help against it. */
+export const getDestination = ({ recoveryAction }: UserFacingError) =>
+  DESTINATION_OF_RECOVERY[recoveryAction?.kind ?? ""] ?? null;
+
 /**
  * Another try starts from the recording in the history: where none is kept, it could only fail. And
  * a question for the chat can't be asked from there.
@@ -98,14 +105,13 @@ export function showRuntimeFailureToast(
   }: FailureToastOptions = {},
 ): boolean {
   const failure = getUserFacingError(error, { operation: title, requestId });
-  const recovery = failure.recoveryAction?.kind ?? "";
-  const isRetryable = recovery === "retry" && retryable !== false;
+  const isRetryable = failure.recoveryAction?.kind === "retry" && retryable !== false;
   return showRuntimeToast({
     title: failure.title,
     message: failure.message,
     variant: "error",
     durationMs: 4500,
-    destination: DESTINATION_OF_RECOVERY[recovery] ?? null,
+    destination: getDestination(failure),
     action: isRetryable ? getRetryAction({ requestId: requestId.trim(), route, task }) : null,
     diagnosticText: failure.diagnosticText,
     comesBackUntilRead: requestId !== "",

@@ -19,6 +19,7 @@ import { RealtimeTransportError } from "../cloud/realtime-session.ts";
 import { resolveCopilotContext, toCloudContext } from "../copilot/context-snapshot.ts";
 import { keepSound } from "../history/save-request.ts";
 import { publishOverlayState } from "../pill/overlay-publication.ts";
+import { getDestination } from "../pill/toasts.ts";
 import { showProgress } from "../state/dictation-panel.ts";
 import { isCurrent, isListening } from "../state/runtime-state.ts";
 import { getExecutionTaskForVoiceTask } from "../state/task.ts";
@@ -116,12 +117,13 @@ async function startCapture(cloud: CloudRecording): Promise<void> {
 }
 
 /** The microphone works: the user must hear what is wrong with the service or the account. */
-function explainRefusal(failure: unknown): VoiceSessionStartupError {
-  const { message, title } = getUserFacingError(failure);
-  return new VoiceSessionStartupError(message, {
+function explainRefusal(refusal: unknown): VoiceSessionStartupError {
+  const failure = getUserFacingError(refusal);
+  return new VoiceSessionStartupError(failure.message, {
     code: "cloud_session_refused",
-    title,
+    title: failure.title,
     dedupeKey: "recording:start_failed",
+    destination: getDestination(failure),
   });
 }
 

@@ -696,6 +696,19 @@ function useLocalModel(model: string): void {
   state.config = { ...DEFAULT_CONFIG, localTranscription: { model } };
 }
 
+test("a start that the service refuses shows the settings that help", async () => {
+  sendToCloud();
+  const refusal = "Error invoking remote method 'ai-session': quota_exhausted: Limit reached.";
+  api.createExecutionSession.mockRejectedValue(new Error(refusal));
+  await toggleRecording("dictation");
+  expect(api.showDesktopNotification).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({
+      title: "Account limit reached",
+      destination: { kind: "settings", section: "account" },
+    }),
+  );
+});
+
 test("what was heard until the microphone was unplugged is written", async () => {
   await dictate("hello");
   machine.unplug();
