@@ -249,6 +249,8 @@ export function createAccountPreferences({
     const isPullDue = Date.now() - lastFocusPullMs > FOCUS_PULL_INTERVAL_MS;
     if (focused && focused === getMainWindow() && isPullDue) {
       lastFocusPullMs = Date.now();
+      // Plans are bought in the browser.
+      void authManager.refreshIfNeeded();
       void syncSharedPreferencesAfterAuth();
     }
     reassertOverlayIfActive();

@@ -89,6 +89,7 @@ let live: LiveSettings;
 let account: AccountPreferences;
 let authState: PublicAuthState;
 let hasToken: boolean;
+const readAccount = vi.fn(async () => authState);
 let policy: RuntimePolicy;
 let ctx: IpcHandlerContext;
 let sent: unknown[][];
@@ -133,7 +134,7 @@ function start(): void {
     authManager: {
       getAuthState: () => authState,
       getCloudAuthHeaders,
-      refreshIfNeeded: async () => authState,
+      refreshIfNeeded: readAccount,
       refresh: renewToken,
     },
     runtimePolicy: policy,
@@ -662,7 +663,8 @@ describe("the live settings", () => {
     );
   });
 
-  it("are looked at again when the user comes back to the main window, now and then", async () => {
+  it("are looked at again, like the plan, when the user comes back to the main window, now and then", async () => {
+    readAccount.mockClear();
     for (const surface of ["copilot-panel", "main", "main"] as const) {
       const window = windowState.windows[surface] as unknown as fakeShell.BrowserWindow;
       window.focused = true;
@@ -670,7 +672,7 @@ describe("the live settings", () => {
       window.focused = false;
     }
     await vi.waitFor(() => expect(hintsOf(liveConfig())).toEqual(["Ada", "Lovelace"]));
-    expect(service.reads).toBe(1);
+    expect([service.reads, readAccount.mock.calls.length]).toEqual([1, 1]);
   });
 
   it("drop a pull that a save or another account overtook, and pull again for the account", async () => {
