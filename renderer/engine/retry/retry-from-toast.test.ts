@@ -36,13 +36,14 @@ it("retries the newest failed recording whose audio is there", () => {
 });
 
 it.each([
-  [true, "fetch failed", "You're offline"],
-  [false, "fetch failed", "You're offline"],
-  [true, '{"ok":false}', "Something went wrong"],
+  [true, new Error("fetch failed"), "You're offline"],
+  [false, new Error("fetch failed"), "You're offline"],
+  [true, new Error('{"ok":false}'), "Something went wrong"],
+  [true, Object.assign(new Error("We move."), { status: 503 }), "Tovrin's cloud has a problem"],
 ])("tells where the user is that another try failed too (%s, %s)", async (...row) => {
-  const [keepsSound, errorMessage, title] = row;
+  const [keepsSound, failure, title] = row;
   const action = keepsSound ? { kind: "retry", label: "Retry", requestId: "a" } : null;
-  const item = { id: 7, requestId: "a", status: "error", audioSizeBytes: 10 };
+  const item = { id: 7, requestId: "a", status: "error", audioSizeBytes: 1, audioBytes: [0] };
   const showDesktopNotification = vi.fn(async () => ({ success: true }));
   vi.stubGlobal("api", {
     listHistory: async () => ({ items: [item] }),
@@ -51,14 +52,13 @@ it.each([
     showDesktopNotification,
   } as unknown as PageBridge);
   setRuntimeField("config", { app: { privacy: { persistAudio: keepsSound } } } as never);
-  vi.mocked(processor.processHistoryRetryRequest).mockResolvedValue({
-    status: "error",
-    errorMessage,
-    historyPayload: { requestId: "retry-a", finalText: "" },
-  } as never);
+  vi.mocked(processor.processHistoryRetryRequest).mockImplementation(
+    processor.createHistoryRetryProcessor({ transcribeAudio: () => Promise.reject(failure) }),
+  );
   await retryFromToast(["a"]);
+  const diagnosticText = expect.stringContaining(`Technical message: ${failure.message}`);
   expect(showDesktopNotification).toHaveBeenCalledExactlyOnceWith(
-    expect.objectContaining({ title, action }),
+    expect.objectContaining({ title, action, diagnosticText }),
   );
 });
 

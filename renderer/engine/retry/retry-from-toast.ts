@@ -131,7 +131,9 @@ async function writeResult(
     if (isNoVoiceFailureMessage(message)) {
       showRuntimeToast({ title: "Retry failed", message, variant: "info" });
     } else if (result.status === "error") {
-      showRetryFailure(result.errorMessage, item.requestId, "dictation retry");
+      const { errorMessage, explanation } = result;
+      const failure = { message: errorMessage, explanation };
+      showRetryFailure(failure, item.requestId, "dictation retry");
     }
     return;
   }

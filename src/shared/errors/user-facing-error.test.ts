@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { getUserFacingError } from "./user-facing-error.ts";
+import { explainCurableCause, getUserFacingError } from "./user-facing-error.ts";
 
 describe("getUserFacingError", () => {
   it.each<[code: string, operation: string, error: unknown]>([
@@ -87,6 +87,16 @@ describe("getUserFacingError", () => {
     ["ACTION_FAILED", "", ""],
   ])("answers %s for %j and %j", (code, operation, error) => {
     expect(getUserFacingError(error, { operation }).code).toBe(code);
+  });
+
+  it.each([
+    { status: 503 },
+    { code: "incomplete_finalization" },
+    { code: "fallback_parent_settled" },
+  ])("gives the history the cause of %j, and knows it again there", (failure) => {
+    const kept = explainCurableCause(failure);
+    const { code } = getUserFacingError(failure);
+    expect(getUserFacingError(kept, { operation: "recording" }).code).toBe(code);
   });
 
   it("writes what support needs, one line each", () => {
