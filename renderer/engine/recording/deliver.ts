@@ -17,7 +17,13 @@ import {
 import { setLiveTrace } from "../session/live-trace.ts";
 import { completeVoiceSession } from "../session/session-store.ts";
 import { setError, setLastTranscriptionText } from "../state/dictation-panel.ts";
-import { END_SOUND_SRC, hasAttention, releaseRecording, state } from "../state/runtime-state.ts";
+import {
+  END_SOUND_SRC,
+  hasAttention,
+  releaseRecording,
+  state,
+  untilHandedOverIsWritten,
+} from "../state/runtime-state.ts";
 import { isCopilotTask } from "../state/task.ts";
 import type { VoiceRecording } from "../state/voice-recording.ts";
 import {
@@ -128,9 +134,10 @@ async function deliverText(stopped: StoppedRecording): Promise<void> {
     const { channel, insertedText } = await Promise.race([delivery, giveUpWhenClosed(recording)]);
     stopped.deliveryChannel = channel || "unknown";
     const isInserted = channel === "paste" || channel === "clipboard-fallback";
-    if (isInserted && insertedText && !isCopilotTask(mode)) {
+    if (isInserted && insertedText) {
       // The spaces at its edges belong to the place where it stands now.
-      result.finalText = insertedText.trim();
+      if (!isCopilotTask(mode)) result.finalText = insertedText.trim();
+      // Also an answer's: those before it have shown theirs since.
       setLastTranscriptionText(result.finalText);
     }
     if (channel !== "clipboard-fallback") {
@@ -186,8 +193,11 @@ export async function deliverResult(stopped: StoppedRecording): Promise<void> {
     clipboardEnabled: state.config?.output.clipboard !== false,
     triggerSource: recording.trigger?.source ?? "",
   });
+  const isHandedOver = !plan.shouldSkipPaste && state.config?.output.paste !== false;
   try {
+    if (!isHandedOver) await untilHandedOverIsWritten(recording);
     const delivery = plan.shouldSkipPaste ? skipDelivery(stopped, plan) : deliverText(stopped);
+    if (isHandedOver) recording.handedOver.abort();
     // While the text is on its way: everything before it would hold it up.
     showLastText(stopped);
     await delivery;

@@ -755,6 +755,25 @@ async function endWhileDelivering(end: () => unknown, answer: () => Promise<type
 }
 const PASTED = { success: true, insertedText: "hello" };
 
+test("the controller gets each text in its turn, and the clipboard its own once all are written", async () => {
+  const written = Promise.withResolvers<typeof PASTED>();
+  api.pasteText.mockReturnValue(written.promise);
+  for (const text of ["first", "second", "third"]) {
+    if (text === "third") {
+      state.config = { ...DEFAULT_CONFIG, output: { ...DEFAULT_CONFIG.output, paste: false } };
+    }
+    await dictate(text);
+    await toggleRecording();
+    await settle();
+  }
+  expect(api.pasteText.mock.calls.map(([text]) => text)).toEqual(["first", "second"]);
+  expect(api.writeClipboard).not.toHaveBeenCalled();
+  written.resolve(PASTED);
+  await settle();
+  expect(api.writeClipboard).toHaveBeenCalledExactlyOnceWith("third");
+  await until(() => saved.length === 3);
+});
+
 const fallAsleep = () => handleEnginePowerEvent({ type: "suspend" });
 const wakeUp = () => handleEnginePowerEvent({ type: "resume" });
 const signOut = () => applyEngineRuntimeUpdate({ authState: signedOutAuthState() });

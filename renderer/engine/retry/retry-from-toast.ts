@@ -27,7 +27,12 @@ import {
   showProgress,
   writeTextToClipboard,
 } from "../state/dictation-panel.ts";
-import { beginRetry, releaseRecording, state } from "../state/runtime-state.ts";
+import {
+  beginRetry,
+  releaseRecording,
+  state,
+  untilHandedOverIsWritten,
+} from "../state/runtime-state.ts";
 import { getQuickProcessingText } from "../state/task.ts";
 import { createVoiceRecording, type VoiceRecording } from "../state/voice-recording.ts";
 import { deliverHistoryRetryOutput, processHistoryRetryRequest } from "./history-retry.ts";
@@ -182,7 +187,10 @@ async function writeAgain(requestIds: readonly string[], retry: VoiceRecording):
     signal.throwIfAborted();
     const attempt = tryAgain(item, signal);
     written = Promise.allSettled([attempt, written])
-      .then(async () => writeResult(item, await attempt, signal, copied))
+      .then(async () => {
+        if (item.mode === "copilot") await untilHandedOverIsWritten(retry);
+        return writeResult(item, await attempt, signal, copied);
+      })
       .catch((error) => {
         if (signal.aborted) throw error;
         setError(formatUserFacingErrorText(error, "history retry"));

@@ -54,7 +54,7 @@ const createNoRecording = (): VoiceRecording => ({
 let current = createNoRecording();
 /** Whoever spoke them has spoken on, and their texts are still on their way. */
 const unfinished = new Set<VoiceRecording>();
-/** Settles when all that was spoken so far is written, or will never be. */
+/** Settles when all that was spoken so far is with the controller, or will never be written. */
 let everythingSpoken = Promise.resolve();
 const recordingEnd = createNotice<VoiceRecording>("Recording end");
 
@@ -72,14 +72,18 @@ recordingLifecycle.subscribe(({ phase, isRecording, isProcessing }) => {
   recordingEnd.emit(ended);
 });
 
-const untilNothingIsToCome = ({ atCursor, signal }: VoiceRecording) =>
+const untilAnyIsAborted = (...signals: AbortSignal[]) =>
   new Promise<unknown>((resolve) => {
-    if (signal.aborted) resolve(null);
-    signal.addEventListener("abort", resolve, { once: true });
-    atCursor.signal.addEventListener("abort", resolve, { once: true });
+    for (const signal of signals) {
+      if (signal.aborted) resolve(null);
+      signal.addEventListener("abort", resolve, { once: true });
+    }
   });
 
-/** What is spoken from now on is written once `over` has settled. */
+const untilTurnIsOver = ({ atCursor, handedOver, signal }: VoiceRecording) =>
+  untilAnyIsAborted(signal, atCursor.signal, handedOver.signal);
+
+/** What is spoken from now on has its turn once `over` has settled. */
 function takeTurn(recording: VoiceRecording, over: Promise<unknown>): void {
   recording.turn = everythingSpoken;
   everythingSpoken = Promise.all([everythingSpoken, over]).then(() => {});
@@ -88,13 +92,22 @@ function takeTurn(recording: VoiceRecording, over: Promise<unknown>): void {
 /** From here on the engine works for this recording. Only possible while it is idle. */
 export function beginRecording(recording: VoiceRecording): void {
   recordingLifecycle.begin(recording);
-  takeTurn(recording, untilNothingIsToCome(recording));
+  takeTurn(recording, untilTurnIsOver(recording));
   current = recording;
+}
+
+/** For an answer that opens the panel, or a text for the clipboard only: the controller keeps no turn for them. */
+export async function untilHandedOverIsWritten(recording: VoiceRecording): Promise<void> {
+  if (isInPanel(recording)) return;
+  const { signal } = recording;
+  const handedOver = [...unfinished].filter((other) => other.handedOver.signal.aborted);
+  await Promise.all(handedOver.map((other) => untilAnyIsAborted(other.signal, signal)));
+  signal.throwIfAborted();
 }
 
 /** For what was spoken long ago, and is tried again. What is said now isn't held up by it for long. */
 export function beginRetry(recording: VoiceRecording): void {
-  takeTurn(recording, awaitWithTimeout(untilNothingIsToCome(recording), LONGEST_HOLD_UP_MS, null));
+  takeTurn(recording, awaitWithTimeout(untilTurnIsOver(recording), LONGEST_HOLD_UP_MS, null));
   unfinished.add(recording);
 }
 
