@@ -340,6 +340,11 @@ export function createTranscriptionControlActions({
     const task = mode
       ? await resolveStartRecordingMode(mode, trigger, startPlan)
       : state.currentMode;
+    // Nobody would end it any more.
+    if (state.isClosing) {
+      refuseStart("");
+      return;
+    }
     // What is only being written goes on beside the new one.
     if (isListening() || recordingLifecycle.phase === "preparing") return;
     await start(task, trigger, options);

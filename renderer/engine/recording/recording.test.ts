@@ -832,6 +832,19 @@ test("no quit waits for a paste that hangs: the history has the text, and why", 
   expect(saved).toMatchObject([{ status: "error", finalText: "hello", errorMessage }]);
 });
 
+test("nobody is recorded any more once Tovrin is being closed", async () => {
+  api.pasteText.mockReturnValue(new Promise(() => {}));
+  await dictate("hello");
+  await toggleRecording();
+  await until(() => api.pasteText.mock.calls.length > 0);
+  const press = toggleRecording("transcription");
+  const kept = keepRecordings();
+  await press;
+  expect(machine.liveMicrophones()).toBe(0);
+  await hold(500);
+  await kept;
+});
+
 function sendToCloud(): void {
   state.authState.entitlements.cloudAccess = true;
   state.runtimePolicy = { cloud: { baseUrl: "https://cloud.test" } } as typeof state.runtimePolicy;
