@@ -174,8 +174,11 @@ function showAnswerInPanel(stopped: StoppedRecording): void {
 /** Brings the result to the user, wherever the task and the settings want it. */
 export async function deliverResult(stopped: StoppedRecording): Promise<void> {
   const { mode, recording, result } = stopped;
-  // Whoever asked for the chat reads it there, also what the service would rather insert.
-  if (stopped.stopIntent === "open_chat") result.copilotOutputType = "display";
+  // Whoever asked for the chat reads it there, also what the service would rather insert. So does whoever
+  // saw it begin there, before the connection was lost: what was said since is written already.
+  if (stopped.stopIntent === "open_chat" || recording.panelAnswer) {
+    result.copilotOutputType = "display";
+  }
   const answer = { outputType: result.copilotOutputType, content: result.finalText };
   if (await recording.panelAnswer?.complete(answer)) stopped.streamDisplayToPanel = true;
   const plan = resolveCopilotOutputDeliveryPlan({

@@ -896,7 +896,14 @@ function answerLive(
     delivery = "insert",
     pieces = 0,
     thinksMs = 0,
-  }: { delivery?: "insert" | "display"; pieces?: number; thinksMs?: number } = {},
+    isLost = false,
+  }: {
+    delivery?: "insert" | "display";
+    pieces?: number;
+    thinksMs?: number;
+    /** The connection goes before the answer is complete, and there is no other. */
+    isLost?: boolean;
+  } = {},
 ) {
   const frames: RealtimeClientFrame[] = [];
   let receivedSamples = 0;
@@ -936,6 +943,12 @@ function answerLive(
       answerAt(thinksMs, { type: "delivery.selected", ...head, delivery });
       for (let piece = 0; piece < pieces; piece += 1) {
         answerAt(thinksMs + piece * PIECE_MS, { type: "output.delta", ...head, text: "word " });
+      }
+      if (isLost) {
+        Object.assign(api, { realtimeSocketOpen: () => {} });
+        api.createExecutionSession.mockResolvedValue(CLOUD_SESSION);
+        tell({ socketId, type: "close", code: 1006, reason: "", wasClean: false });
+        return;
       }
       const result = { type: "result", ...head, workflow: "dictation", output };
       answerAt(thinksMs + pieces * PIECE_MS, result);
@@ -1249,6 +1262,32 @@ test("whoever asks for the chat reads the answer there, also one that was to be 
   await until(() => saved.length > 0);
   const initialAssistantTurn = { outputType: "display", content: "At ten." };
   expect(copilotChatOpenPanel.mock.calls).toMatchObject([[{ initialAssistantTurn }]]);
+  expect(typeText).not.toHaveBeenCalled();
+});
+
+test("an answer that began in the panel ends there, also when the second try would insert it", async () => {
+  const typeText = vi.fn();
+  const copilotChatPanelResult = vi.fn();
+  Object.assign(api, {
+    captureSelectedText: async () => ({}),
+    copilotChatOpenPanel: async () => 1,
+    copilotChatPanelStream: () => {},
+    copilotChatPanelResult,
+    typeText,
+  });
+  sendToCloud();
+  answerLive("Because.", { delivery: "display", pieces: 1, isLost: true });
+  state.authState.entitlements.copilotAccess = true;
+  const output = { kind: "text", delivery: "insert", content: "Because." };
+  api.aiAudioRun.mockResolvedValue({ status: 200, body: JSON.stringify({ output }) });
+  await toggleRecording("copilot");
+  sendChunk(new Uint8Array(4));
+  await hold(2000);
+  await toggleRecording("copilot");
+  await hold(30_000);
+  await until(() => saved.length > 0);
+  const answer = { outputType: "display", content: "Because." };
+  expect(copilotChatPanelResult).toHaveBeenCalledWith(expect.objectContaining(answer));
   expect(typeText).not.toHaveBeenCalled();
 });
 
