@@ -139,8 +139,13 @@ it("takes two questions by the keyboard alone", async () => {
   expect(await page.evaluate(isTurning)).toBe(false);
   await page.keyboard.type("?");
   await page.locator("strong", { hasText: "cause" }).waitFor();
+  const input = page.getByRole("textbox");
+  const place = await input.boundingBox();
   await panel.finish(1, "Be**cause** so.");
   await expect.poll(() => focusedName(page)).toBe("Follow-up question");
+  // What goes with the waiting question is in sight, and was before the answer's end.
+  expect(await page.getByRole("button", { name: "Add context" }).isVisible()).toBe(true);
+  expect(await input.boundingBox()).toEqual(place);
   expect(await page.locator("strong").count()).toBe(1);
   expect(await panel.callsOf("copilotChatSubmit")).toHaveLength(1);
 
@@ -158,7 +163,7 @@ it("takes two questions by the keyboard alone", async () => {
   await page.getByRole("button", { name: "Copy" }).press("Enter");
   await page.getByRole("button", { name: "Copied!" }).waitFor();
 
-  await page.getByRole("textbox").focus();
+  await input.focus();
   await page.keyboard.press("Enter");
   const questions = await panel.callsOf("copilotChatSubmit");
   expect(questions[1]?.[0]).toMatchObject({

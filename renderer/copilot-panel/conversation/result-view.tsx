@@ -114,8 +114,9 @@ function FollowupInput() {
   const isCapturingContext = useCopilotPanelStore(isCapturing);
   const hasTypeTargets = useTypeTargets().hwnds.length > 0;
   const [expandedFor, setExpandedFor] = useState<typeof turns | null>(null);
-  // The conversation needs the room when something new was said, or is being said.
-  const isExpanded = expandedFor === turns && !isSubmitting;
+  // The conversation needs the room when something new was said, or is being said. But a question
+  // that stands here is seen with all that goes with it, from its first letter until it is sent.
+  const isExpanded = text.trim() !== "" || (expandedFor === turns && !isSubmitting);
   return (
     <div className="border-t">
       <div className={clsx(READING_COLUMN, "flex flex-col gap-2 p-3")}>
