@@ -451,7 +451,16 @@ it("lets nothing that comes late disturb whoever is at work in it", async () => 
   // The system says once more that the panel is in front.
   await panel.send("onPanelFocusInput", {});
   await page.waitForTimeout(100);
-  await page.keyboard.type("Robin, ");
+  await page.keyboard.type("Rob");
+  // The answer to what was asked aloud before.
+  await panel.openSession(2, {
+    startedAt: new Date(0).toISOString(),
+    transcriptCleaned: "Is it long?",
+    initialAssistantTurn: { outputType: "display", content: "No." },
+  });
+  await page.getByRole("tab", { name: "Is it long? Unread response" }).waitFor();
+  await page.waitForTimeout(100);
+  await page.keyboard.type("in, ");
   const input = page.getByRole("textbox");
   expect(await input.inputValue()).toBe("Robin, Which one?");
 
@@ -482,7 +491,7 @@ it("lets nothing that comes late disturb whoever is at work in it", async () => 
   // A question from elsewhere opens a chat of its own, and what was open belongs to the last one.
   await page.getByRole("button", { name: "Add context" }).click();
   await picker.waitFor();
-  await panel.openSession(2, { transcriptCleaned: "Another" });
+  await panel.openSession(3, { transcriptCleaned: "Another" });
   await expect.poll(() => focusedName(page)).toBe("Question");
   await picker.waitFor({ state: "hidden" });
   await page.close();

@@ -26,7 +26,7 @@ const SELECTED_TEXT_MIN_MS = 1200;
 
 const NO_TEXT_FIELDS = "input[type=button], input[type=checkbox], input[type=radio]";
 
-function isUserTyping(): boolean {
+export function isUserTyping(): boolean {
   const element = document.activeElement;
   if (!document.hasFocus() || !(element instanceof HTMLElement)) return false;
   return (

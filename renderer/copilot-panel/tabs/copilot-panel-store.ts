@@ -16,6 +16,7 @@ import {
   withActiveTab,
   withoutTab,
   withSessionTab,
+  withSessionTabBehind,
   withStoredTabs,
 } from "./open-tabs.ts";
 import { restorePersistedTabs, toTabsSnapshot } from "./stored-tab.ts";
@@ -80,6 +81,13 @@ export function createSessionTab(sessionId: number, spokenTabId = ""): string {
   const open = withSessionTab(getState(), sessionId, Date.now(), spokenTabId);
   setState({ ...withOpenTabFields(open), hadSession: true });
   return getState().activeTabId;
+}
+
+/** Answers the id of the new tab; the open one stays open. */
+export function createSessionTabBehind(sessionId: number, spokenTabId = ""): string {
+  const open = withSessionTabBehind(getState(), sessionId, Date.now(), spokenTabId);
+  setState(withOpenTabFields(open));
+  return findSessionTabId(sessionId);
 }
 
 export function switchTab(tabId: string): boolean {

@@ -7,6 +7,7 @@ import {
   withActiveTab,
   withoutTab,
   withSessionTab,
+  withSessionTabBehind,
   withStoredTabs,
 } from "./open-tabs.ts";
 
@@ -50,6 +51,16 @@ it.each([
   const open = withSessionTab(tabs(before), 7, 5);
   expect(row(open)).toBe(after);
   expect(open.tabsById[open.activeTabId]?.sessionId).toBe(7);
+});
+
+it.each([
+  ["[a]", "[a]+"],
+  ["a[b]", "a[b]+"],
+  // It is never hidden in the history: nobody would see that it is there.
+  ["a[b]cd", "a[b]+cd"],
+  ["ab[c]d", "a+[c]bd"],
+])("a new session behind the open tab turns %s into %s", (before, after) => {
+  expect(row(withSessionTabBehind(tabs(before), 7, 5))).toBe(after);
 });
 
 it.each([

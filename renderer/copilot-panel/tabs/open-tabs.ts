@@ -100,6 +100,20 @@ export function withSessionTab(
   return openTabsOf(tabs, tab.tabId);
 }
 
+/** The same while somebody is busy in the open tab: that stays open, and the new one stands beside it. */
+export function withSessionTabBehind(
+  open: OpenTabs,
+  sessionId: number,
+  now: number,
+  spokenTabId = "",
+): OpenTabs {
+  const { activeTabId } = open;
+  const { visible } = splitVisibleTabs(open.tabOrder);
+  const neighbour = visible.findLast((id) => id !== activeTabId) ?? "";
+  const inPlaceOfIt = { ...open, activeTabId: neighbour };
+  return { ...withSessionTab(inPlaceOfIt, sessionId, now, spokenTabId), activeTabId };
+}
+
 export function withActiveTab(open: OpenTabs, tabId: string): OpenTabs {
   const target = open.tabsById[tabId];
   if (!target) return open;
