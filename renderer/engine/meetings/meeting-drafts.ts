@@ -7,6 +7,7 @@ import { findTranscriptChange } from "../../../src/shared/meetings/transcript-ch
 import { readStoredGaps } from "../../../src/shared/meetings/transcript-gaps.ts";
 import { clearMeetingView, getMeetingView, meetingSession } from "./meeting-view.ts";
 import type { RunningMeeting } from "./running-meeting.ts";
+import { isUnsavedMeeting } from "./unsaved-meetings.ts";
 
 /** Guesses come several times a second, and nearly all of them are soon replaced. */
 const GUESSES_INTERVAL_MS = 2000;
@@ -18,7 +19,6 @@ const GUESSES_INTERVAL_MS = 2000;
 export async function checkpointMeetingDraft(
   meeting: RunningMeeting,
   status: MeetingDraftStatus = meeting.draftStatus,
-  { mayBeEmpty = false } = {},
 ): Promise<void> {
   meeting.draftStatus = status;
   const { executionMode, captureMode, startedAtMs, diagnostics } = meeting;
@@ -27,9 +27,8 @@ export async function checkpointMeetingDraft(
   const guesses = provisionalUtterances.map((utterance) => ({ ...utterance, words: [] }));
   const utterances = [...finalizedUtterances, ...guesses];
   // What is left of a meeting without a word is of no use to anybody.
-  if (utterances.length === 0 && !mayBeEmpty) return;
+  if (utterances.length === 0) return;
   const now = Date.now();
-  meeting.hasDraft = true;
   const draft = {
     executionMode,
     captureMode,
@@ -97,6 +96,8 @@ export async function loadRecoverableMeetingDraft(): Promise<MeetingDraft | null
   if (!canShowDraft()) return null;
   const draft = await readLatestDraft();
   if (!draft || draft.utterances.length === 0 || !canShowDraft()) return null;
+  // The rest of it is still to be saved.
+  if (isUnsavedMeeting(draft.requestId)) return null;
   const { requestId, executionMode, captureMode, utterances, speakerNames, durationMs } = draft;
   meetingSession.reset();
   meetingSession.begin({ requestId, executionMode, captureMode });

@@ -2,6 +2,7 @@ import { encodePcmChunksToWavBytes } from "../../../src/shared/audio/pcm-wav.ts"
 import { awaitWithTimeout } from "../../../src/shared/await-with-timeout.ts";
 import { sanitizeDiagnosticText } from "../../../src/shared/errors/diagnostic-text.ts";
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
+import type { MeetingFinalizePayload } from "../../../src/shared/history/history-records.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { playSound } from "../pill/cues.ts";
 import { showRuntimeFailureToast, showRuntimeToast } from "../pill/toasts.ts";
@@ -22,11 +23,13 @@ import {
 } from "./meeting-view.ts";
 import { getRunningMeeting, type RunningMeeting, setRunningMeeting } from "./running-meeting.ts";
 import { inferAndApplySpeakerNames, saveLaterSpeakerNames } from "./speaker-names.ts";
+import { isUnsavedMeeting, saveMeetingLater, saveUnsavedMeetings } from "./unsaved-meetings.ts";
 
 /** Nobody waits longer for a guess at names. */
 const NAMES_WAIT_MS = 3000;
 /** For as long as a meeting goes on, or until it is clicked away. */
 const UNTIL_READ_MS = 3_600_000;
+const UNSAVED_MESSAGE = "Meeting could not be saved.";
 
 async function saveSpeakersRoomDebugAudio(meeting: RunningMeeting): Promise<void> {
   const wavBuffer = encodePcmChunksToWavBytes(meeting.debugMicChunks ?? []);
@@ -42,26 +45,46 @@ async function saveSpeakersRoomDebugAudio(meeting: RunningMeeting): Promise<void
   }
 }
 
-async function saveMeeting(meeting: RunningMeeting, completedAtMs: number): Promise<void> {
-  const { requestId, executionMode, startedAtMs, diagnostics } = meeting;
-  const transcript = readMeetingTranscript();
-  await settleDrafts(meeting);
-  // The store makes a meeting of its draft, and one without a word has none yet.
-  if (!meeting.hasDraft) {
-    await checkpointMeetingDraft(meeting, "finalizing", { mayBeEmpty: true });
-  }
-  const answer = await bridge().finalizeMeetingDraft({
+/** Answers whether the store had a draft to make a meeting of. */
+async function finalizeDraft(meeting: MeetingFinalizePayload): Promise<boolean> {
+  const answer = await bridge().finalizeMeetingDraft(meeting);
+  if (!answer.success) throw new Error(answer.error || UNSAVED_MESSAGE);
+  return answer.meeting !== null;
+}
+
+async function saveMeeting(running: RunningMeeting, completedAtMs: number): Promise<void> {
+  const { requestId, executionMode, captureMode, startedAtMs, diagnostics } = running;
+  const completedAt = new Date(completedAtMs).toISOString();
+  const meeting = {
     requestId,
     startedAt: new Date(startedAtMs).toISOString(),
-    completedAt: new Date(completedAtMs).toISOString(),
+    completedAt,
     durationMs: completedAtMs - startedAtMs,
     executionMode,
-    ...transcript,
+    ...readMeetingTranscript(),
     diagnostics,
-  });
-  if (!answer.success) throw new Error(answer.error || "Meeting could not be saved.");
-  // The store had no draft to make a meeting of.
-  if (!answer.meeting) throw new Error("Meeting could not be saved.");
+  };
+  const save = async () => {
+    if (await finalizeDraft(meeting)) return;
+    // One without a word has none yet, and a full disk had no room for any.
+    const draft = { ...meeting, captureMode, updatedAt: completedAt, keptCount: 0 };
+    const answer = await bridge().extendMeetingDraft({ ...draft, status: "finalizing" });
+    if (!answer.success) throw new Error(answer.error);
+    if (!(await finalizeDraft(meeting))) throw new Error(UNSAVED_MESSAGE);
+  };
+  await settleDrafts(running);
+  try {
+    await save();
+  } catch (error) {
+    saveMeetingLater(requestId, async () => {
+      // Its speakers may have been named meanwhile.
+      const shown = readMeetingTranscript();
+      if (shown.utterances === meeting.utterances) Object.assign(meeting, shown);
+      await save();
+      showSavedLater(requestId);
+    });
+    throw error;
+  }
 }
 
 async function finalizeMeeting(meeting: RunningMeeting, mayGuessNames: boolean): Promise<void> {
@@ -110,21 +133,35 @@ function showSaved(requestId: string): void {
   saveLaterSpeakerNames(requestId);
 }
 
+/** The next meeting may have taken its place. */
+function showSavedLater(requestId: string): void {
+  const { phase, requestId: shownId, error } = meetingSession.getSnapshot();
+  if (phase !== "recoverable" || shownId !== requestId) return;
+  if (getMeetingView().issues.action === error) setMeetingError("");
+  meetingSession.finalizing();
+  showSaved(requestId);
+}
+
 /** A meeting that was cut short is on the screen: in its draft nobody could read it later. */
 export async function saveInterruptedMeeting(): Promise<boolean> {
   const { requestId, error } = meetingSession.finalizing();
   setMeetingBadge("Processing...", "processing");
-  try {
+  let isSaved: boolean;
+  if (isUnsavedMeeting(requestId)) {
+    await saveUnsavedMeetings();
+    isSaved = !isUnsavedMeeting(requestId);
+  } else {
     // The draft knows the rest. It stays where it is if this fails.
-    const answer = await bridge().finalizeMeetingDraft({ requestId, ...readMeetingTranscript() });
-    if (!answer.success || !answer.meeting) throw new Error("The draft was not taken.");
+    const meeting = { requestId, ...readMeetingTranscript() };
+    isSaved = await finalizeDraft(meeting).catch(() => false);
+  }
+  if (isSaved) {
     showSaved(requestId);
-    return true;
-  } catch {
+  } else {
     meetingSession.recoverable(error);
     setMeetingBadge("Recoverable", "idle");
-    return false;
   }
+  return isSaved;
 }
 
 async function endMeeting(meeting: RunningMeeting, mayGuessNames: boolean): Promise<boolean> {

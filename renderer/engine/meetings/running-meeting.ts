@@ -36,7 +36,6 @@ export interface RunningMeeting extends MeetingTerms {
   hearsEcho: ReturnType<typeof createEchoWatch>;
   draftStatus: MeetingDraftStatus;
   isWritingDraft: boolean;
-  hasDraft: boolean;
   guessTimer: ReturnType<typeof setTimeout> | undefined;
   /** What the stored draft holds of the transcript. */
   draftedUtterances: readonly MeetingUtterance[];
