@@ -306,12 +306,17 @@ describe("meetings", () => {
     const extend = (keptCount: number, ...utterances: string[]) =>
       store.extendMeetingDraft({ requestId: "m", keptCount, utterances });
     extend(0, "one", "tow");
+    // Reading all of it takes longer with every word.
+    const read = vi.spyOn(JSON, "parse");
     extend(1, "two", "three");
+    expect(read).not.toHaveBeenCalled();
+    read.mockRestore();
     expect(store.getLatestMeetingDraft()).toMatchObject({ utterances: ["one", "two", "three"] });
     store.upsertMeetingDraft({ requestId: "m", utterances: ["whole"], status: "recoverable" });
     extend(1, "more");
     expect(store.getMeetingDraft("m")?.utterances).toEqual(["whole", "more"]);
     expect(store.discardMeetingDraft("m")).toBe(1);
+    expect(() => extend(1, "the rest")).toThrow("The beginning of this meeting draft is gone.");
     extend(0);
     expect(store.getMeetingDraft("m")?.utterances).toEqual([]);
   });
