@@ -62,7 +62,7 @@ CREATE TABLE IF NOT EXISTS meeting_draft_changes (
   kept_count INTEGER NOT NULL,
   utterances_json TEXT NOT NULL
 );
-CREATE TABLE IF NOT EXISTS application_starts (started_at TEXT NOT NULL);`;
+CREATE TABLE IF NOT EXISTS days_of_use (first_use TEXT NOT NULL);`;
 
 const INDEXES = `
 CREATE INDEX IF NOT EXISTS idx_request_runs_started_at ON request_runs (started_at DESC);
@@ -81,7 +81,7 @@ export function ensureSchema(database: DatabaseSync): void {
   database.exec(`BEGIN; ${SCHEMA}`);
   addAudioDuration(database);
   database.exec(`${INDEXES} DROP TABLE IF EXISTS voice_telemetry_outbox;
-    DROP TABLE IF EXISTS request_drafts; COMMIT;`);
+    DROP TABLE IF EXISTS request_drafts; DROP TABLE IF EXISTS application_starts; COMMIT;`);
 }
 
 /** Those that are missing. */

@@ -11,7 +11,11 @@ let file: string;
 let store: HistoryStore;
 
 const saveOn = (...days: string[]) => {
-  for (const day of days) store.insertEntry(entryWith({ startedAt: `${day}T10:00:00.000Z` }));
+  for (const day of days) {
+    const startedAt = `${day}T10:00:00.000Z`;
+    vi.setSystemTime(startedAt);
+    store.insertEntry(entryWith({ startedAt }));
+  }
 };
 /** The days of which something is left after a start. */
 async function startOn(time: string, keptDays = 7): Promise<string[]> {
@@ -55,6 +59,20 @@ it("deletes nothing new by a clock that is wrong for once, and knows the next da
   expect(await startOn("2026-02-09T11:00:00Z")).toEqual(["2026-02-09", "2026-02-08"]);
   // What it noted then doesn't help it later.
   expect(await startOn("2027-02-12")).toEqual(["2026-02-09", "2026-02-08"]);
+});
+
+it.each([5, 10, 400])("keeps the last week when the clock runs %i days ahead", async (ahead) => {
+  const dayAt = (day: number) => new Date(Date.UTC(2026, 1, day)).toISOString().slice(0, 10);
+  let lastWeek = [1, 2, 3, 4, 5, 6, 7].map(dayAt);
+  saveOn(...lastWeek);
+  for (let today = 8; today <= 12; today += 1) {
+    saveOn(dayAt(today));
+    lastWeek = [...lastWeek.slice(1), dayAt(today)];
+    expect(await startOn(dayAt(today + ahead))).toEqual(expect.arrayContaining(lastWeek));
+    // What is said by a wrong clock doesn't prove it right the next time.
+    saveOn(dayAt(today + ahead));
+  }
+  expect(await startOn(dayAt(13))).not.toContain(dayAt(5));
 });
 
 it("knows the day also for people who end it only for an update", async () => {
