@@ -35,6 +35,8 @@ it.each([
   ["hinglish", "Um, main uh theek hoon", "main theek hoon"],
   ["auto", "Il faut, uh, créer ain't", "Il faut, créer is not"],
   ["auto", "Er kommt, umm, um acht. Uhh, ah ja.", "Er kommt, um acht. ah ja."],
+  ["auto", "Sehr geehrte Damen und Herren,", "Sehr geehrte Damen und Herren,"],
+  ["auto", "Uh, liebe Ana, uh, lieber Tom,", "liebe Ana, lieber Tom,"],
 ])("takes no word for a sound where it is one (%s)", (language, text, cleaned) => {
   expect(applyCleanupRules(text, DEFAULT_CLEANUP_RULES, { language })).toBe(cleaned);
 });
