@@ -9,9 +9,10 @@ import {
   settleDrafts,
 } from "./meeting-drafts.ts";
 import { meetingPill } from "./meeting-pill.ts";
-import { saveInterruptedMeeting, stopMeeting } from "./meeting-stop.ts";
+import { saveInterruptedMeeting, saveMeeting, stopMeeting } from "./meeting-stop.ts";
 import {
   clearMeetingView,
+  getMeetingView,
   isMeetingActive,
   isMeetingBusy,
   keepGuesses,
@@ -35,6 +36,10 @@ async function interrupt(meeting: RunningMeeting): Promise<void> {
   await stopMeetingCapture(meeting);
   await awaitWithTimeout(meeting.route?.cancel(), CANCEL_WAIT_MS, undefined);
   await settleDrafts(meeting);
+  if (meeting.draftedUtterances.length < getMeetingView().finalizedUtterances.length) {
+    // No draft will bring it back: the disk is full, perhaps.
+    await saveMeeting(meeting, Date.now()).catch(() => {});
+  }
   meetingSession.recoverable("Meeting interrupted by suspend.");
   setRunningMeeting(null);
   clearMeetingView();

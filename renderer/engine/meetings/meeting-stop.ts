@@ -52,7 +52,8 @@ async function finalizeDraft(meeting: MeetingFinalizePayload): Promise<boolean> 
   return answer.meeting !== null;
 }
 
-async function saveMeeting(running: RunningMeeting, completedAtMs: number): Promise<void> {
+/** It rejects when this can't be done now, and is done later. */
+export async function saveMeeting(running: RunningMeeting, completedAtMs: number): Promise<void> {
   const { requestId, executionMode, captureMode, startedAtMs, diagnostics } = running;
   const completedAt = new Date(completedAtMs).toISOString();
   const meeting = {
