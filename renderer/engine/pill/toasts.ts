@@ -1,3 +1,4 @@
+import { isHistoryKept } from "../../../src/shared/cloud/account.ts";
 import { getRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
 import type {
   RuntimeToastRequest,
@@ -84,9 +85,7 @@ export function getRetryAction({
   route,
   task,
 }: RetriedRequest): OverlayToastAction | null {
-  const { entitlements, isAuthenticated } = getRuntimeField("authState");
-  // What is said after the service has ended a sign-in waits for the next one.
-  const hasHistory = entitlements.historyAccess || !isAuthenticated;
+  const hasHistory = isHistoryKept(getRuntimeField("authState"));
   const isKept = hasHistory && getRuntimeField("config")?.app?.privacy?.persistAudio !== false;
   if (!requestId || !isKept || isForThisComputerOnly(route) || task === "copilotChat") return null;
   return { kind: "retry", label: "Retry", requestId };

@@ -1,3 +1,4 @@
+import { isHistoryKept } from "../../shared/cloud/account.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import {
   buildHistoryEntryPayload,
@@ -61,8 +62,7 @@ export function createRequestDrafts(
   const unkept = new Set<string>();
 
   function mayKeep(requestId: string): boolean {
-    const { entitlements, isAuthenticated } = ctx.getAuthState();
-    if (isAuthenticated && !entitlements.historyAccess) unkept.add(requestId);
+    if (!isHistoryKept(ctx.getAuthState())) unkept.add(requestId);
     return !unkept.has(requestId);
   }
 

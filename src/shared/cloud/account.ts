@@ -80,6 +80,10 @@ export function signedOutAuthState(): PublicAuthState {
   };
 }
 
+/** What is said while nobody is signed in waits for the next sign-in. */
+export const isHistoryKept = ({ entitlements, isAuthenticated }: PublicAuthState): boolean =>
+  entitlements.historyAccess || !isAuthenticated;
+
 /** The service has ended the sign-in: nobody signed out. */
 export const hasLostSignIn = ({ isAuthenticated, lastRefreshError }: PublicAuthState): boolean =>
   !isAuthenticated && Boolean(lastRefreshError);
