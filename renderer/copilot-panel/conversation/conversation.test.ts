@@ -4,10 +4,12 @@ import type {
   PanelInitPayload,
   PanelLlmDelta,
   PanelLlmResult,
+  SelectedTextSeed,
 } from "../../../src/shared/copilot/panel-messages.ts";
 import { buildPanelInitPayload } from "../../../src/shared/copilot/panel-payloads.ts";
 import type { OperationResult } from "../../../src/shared/ipc/operation-result.ts";
 import { isBoundedValue, RICH_MEDIA_VALUE_LIMITS } from "../../../src/shared/ipc/value-limits.ts";
+import { EMPTY_ACTIVE_WINDOW } from "../../../src/shared/native/active-window-info.ts";
 import type { OverlayPayload } from "../../../src/shared/overlay/overlay-payload.ts";
 import { receiveSessions } from "../session-intake.ts";
 import {
@@ -18,6 +20,7 @@ import {
   switchTab,
   useCopilotPanelStore,
 } from "../tabs/copilot-panel-store.ts";
+import type { CapturedScreenshot } from "../tabs/copilot-panel-tab.ts";
 import { receiveAnswers } from "./answers.ts";
 import {
   followIndicator,
@@ -26,6 +29,7 @@ import {
   useMicrophoneState,
 } from "./panel-dictation.ts";
 import { handleSubmit } from "./submit-question.ts";
+import { collectTypeTargetHwnds } from "./type-targets.ts";
 
 const { getState, setState, getInitialState } = useCopilotPanelStore;
 
@@ -46,6 +50,7 @@ function playController() {
     return sessions;
   };
   const api = {
+    platform: "win32",
     copilotChatOpenPanel: async (payload: object) => open(payload),
     copilotChatSubmit: (request: CopilotChatSubmitRequest) =>
       new Promise<OperationResult>((reply) => {
@@ -209,6 +214,23 @@ it("keeps what came of an answer that failed, and gives back a question that got
   await vi.waitFor(() => expect(controller.asked).toHaveLength(3));
   const roles = controller.asked[2]?.request.conversationHistory.map(({ role }) => role);
   expect(roles).toEqual(["user", "assistant", "user", "assistant"]);
+});
+
+it("types an answer where its question's text was selected, not where the chat began", () => {
+  const windowOf = (hwnd: string) => ({ ...EMPTY_ACTIVE_WINDOW, hwnd });
+  controller.open({ windowInfo: windowOf("letter") });
+  const likeliest = () => collectTypeTargetHwnds(getState())[0];
+  patch({ screenshots: [{ hwnd: "picture" } as CapturedScreenshot] });
+  void handleSubmit("What is it?", false);
+  controller.result(1, { content: "A letter." });
+  expect(likeliest()).toBe("picture");
+
+  patch({ selectedTextContext: { windowInfo: windowOf("minutes") } as SelectedTextSeed });
+  void handleSubmit("Make it shorter", true);
+  controller.result(1, { content: "Short." });
+  // The answer's reader goes on to another window, and nothing is selected there.
+  patch({ selectedTextContext: null, windowInfo: windowOf("mail") });
+  expect(likeliest()).toBe("minutes");
 });
 
 it("goes on in a chat of months, and saves its newest turns", async () => {

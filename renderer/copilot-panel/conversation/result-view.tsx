@@ -21,18 +21,9 @@ import {
 } from "./type-targets.ts";
 
 function useTypeTargets(): TypeTargets {
-  const context = useCopilotPanelStore(
-    useShallow(({ screenshots, historySeed, windowInfo, availableScreenshotSources }) => ({
-      screenshots,
-      historySeed,
-      windowInfo,
-      availableScreenshotSources,
-    })),
-  );
-  return useMemo(() => {
-    const hwnds = collectTypeTargetHwnds(context);
-    return { hwnds, icon: resolveTypeTargetIcon(context, hwnds[0]) };
-  }, [context]);
+  const hwnds = useCopilotPanelStore(useShallow(collectTypeTargetHwnds));
+  const icon = useCopilotPanelStore((panel) => resolveTypeTargetIcon(panel, hwnds[0]));
+  return useMemo(() => ({ hwnds, icon }), [hwnds, icon]);
 }
 
 interface ScrollButtonProps {

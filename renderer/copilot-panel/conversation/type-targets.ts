@@ -1,11 +1,6 @@
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { ConversationTurn, TabFields } from "../tabs/copilot-panel-tab.ts";
 
-type Context = Pick<
-  TabFields,
-  "screenshots" | "historySeed" | "windowInfo" | "availableScreenshotSources"
->;
-
 export type TypeTargets = {
   hwnds: string[];
   /** The application's icon of the first; empty when none is known. */
@@ -17,23 +12,28 @@ export function collectTypeTargetHwnds({
   screenshots,
   historySeed,
   windowInfo,
-}: Context): string[] {
+  conversationHistory,
+}: TabFields): string[] {
   // Nowhere else can one be brought to the front.
   if (bridge().platform !== "win32") return [];
+  const question = conversationHistory.findLast((turn) => turn.role === "user");
+  const asked = historySeed?.windowInfo?.hwnd;
   const handles = [
+    // An answer about selected text belongs where that was selected, whatever else was shown.
+    question?.contextSummary?.selectedText && asked,
     ...screenshots.map(({ hwnd }) => hwnd),
-    historySeed?.windowInfo?.hwnd,
+    asked,
     windowInfo?.hwnd,
   ];
   return [...new Set(handles.filter((hwnd): hwnd is string => !!hwnd?.trim()))];
 }
 
 export function resolveTypeTargetIcon(
-  { screenshots, availableScreenshotSources }: Context,
+  { screenshots, availableScreenshotSources }: TabFields,
   hwnd: string | undefined,
 ): string {
   if (!hwnd) return "";
-  const iconIn = (sources: Context["availableScreenshotSources"]) =>
+  const iconIn = (sources: TabFields["availableScreenshotSources"]) =>
     sources.find((source) => source.hwnd === hwnd)?.appIconDataUrl;
   return iconIn(screenshots) || iconIn(availableScreenshotSources) || "";
 }
