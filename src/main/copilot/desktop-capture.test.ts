@@ -56,6 +56,17 @@ describe("sources", () => {
     expect(desktop.asked.at(-1)).toMatchObject({ thumbnailSize: none, fetchWindowIcons: false });
   });
 
+  it("marks what stands on top of the window in front, also while that is our own", async () => {
+    const listOnTop = async (front: string) => {
+      desktop.front = [front];
+      const sources = await listDesktopSources(["screen", "window"]);
+      return sources.filter(({ isKeptOnTop }) => isKeptOnTop).map(({ hwnd }) => hwnd);
+    };
+    expect(await listOnTop("78")).toEqual(["77"]);
+    expect(await listOnTop("own")).toEqual(["77"]);
+    expect(await listOnTop("77")).toEqual([]);
+  });
+
   it("tells a window's application from its document", async () => {
     const options = { includeWindowMeta: true, includeWindowIcons: true, includeThumbnails: true };
     const thumbnailSize = { width: 0, height: 333.7 };

@@ -4,6 +4,7 @@ import { findLeftWindow, findSpokenOfWindow } from "./asked-window.ts";
 
 afterEach(() => vi.unstubAllGlobals());
 
+const FILM = "Film";
 const SITE = "Tovrin: your account - Browser";
 
 it.each([
@@ -16,10 +17,19 @@ it.each([
   [["Tovrin", "Copilot Chat", "Letter"], undefined, "Letter"],
   [["Tovrin"], undefined, undefined],
   [[SITE, "Letter"], SITE, SITE],
+  // A film is kept on top of them all.
+  [["Copilot Chat", FILM, "Letter", "Mail"], "Letter", "Copilot Chat"],
+  [[FILM, "Tovrin", "Letter"], undefined, "Letter"],
 ])("with %j on the screen", async (titles, spokenOf, left) => {
-  const windows = titles.map((name, index) => ({ name, hwnd: String(index) }));
+  const windows = titles.map((name, index) => ({
+    name,
+    hwnd: String(index),
+    isKeptOnTop: name === FILM,
+  }));
   vi.stubGlobal("api", { getDesktopSources: async () => windows });
-  const front = { ...EMPTY_ACTIVE_WINDOW, hwnd: "0", title: titles[0] ?? "" };
+  const inFront = titles.find((title) => title !== FILM) ?? "";
+  const hwnd = String(titles.indexOf(inFront));
+  const front = { ...EMPTY_ACTIVE_WINDOW, hwnd, title: inFront };
   for (const [find, title] of [
     [findSpokenOfWindow, spokenOf],
     [findLeftWindow, left],

@@ -8,10 +8,15 @@ const MAIN = "Tovrin";
 const PANEL = "Copilot Chat";
 const FLOATING = [PANEL, "Tovrin overlay", "Tovrin live preview"];
 
-/** The first one that is none of these: the system lists them from the front to the back. */
-async function findWindowBehind(ours: readonly string[]): Promise<ActiveWindowInfo | null> {
+/**
+ * The first one behind it that is none of ours. The system lists them from the front to the back, but
+ * before all others those that are kept on top, as the panel is, and maybe a film.
+ */
+async function findWindowBehind(front: string): Promise<ActiveWindowInfo | null> {
   const windows = await bridge().getDesktopSources(["window"]);
-  const behind = windows.find(({ name }) => !ours.includes(name));
+  const behind = windows
+    .slice(windows.findIndex(({ name }) => name === front) + 1)
+    .find(({ name, isKeptOnTop }) => !isKeptOnTop && !FLOATING.includes(name));
   return behind ? { ...EMPTY_ACTIVE_WINDOW, hwnd: behind.hwnd, title: behind.name } : null;
 }
 
@@ -19,7 +24,7 @@ async function findWindowBehind(ours: readonly string[]): Promise<ActiveWindowIn
 export async function findSpokenOfWindow(
   front: ActiveWindowInfo | null,
 ): Promise<ActiveWindowInfo | null> {
-  const window = front?.title === PANEL ? await findWindowBehind(FLOATING) : front;
+  const window = front?.title === PANEL ? await findWindowBehind(PANEL) : front;
   return window?.title === MAIN ? null : window;
 }
 
@@ -27,5 +32,5 @@ export async function findSpokenOfWindow(
 export async function findLeftWindow(
   front: ActiveWindowInfo | null,
 ): Promise<ActiveWindowInfo | null> {
-  return front?.title === MAIN ? findWindowBehind([MAIN, ...FLOATING]) : front;
+  return front?.title === MAIN ? findWindowBehind(MAIN) : front;
 }

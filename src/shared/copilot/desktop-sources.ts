@@ -10,6 +10,8 @@ export type DesktopSource = {
   thumbnailDataUrl: string | null;
   /** The native window handle; null for a screen. */
   hwnd: string | null;
+  /** Such as a film: it is listed before the window that somebody works in. */
+  isKeptOnTop?: true;
   appName: string;
   windowTitle: string;
   appIconDataUrl: string;
