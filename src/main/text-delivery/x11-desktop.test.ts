@@ -244,6 +244,10 @@ describe.skipIf(missing.length > 0)("on an X11 desktop", () => {
     const tell = (name: string, id: string) => xprop("-root", "-f", name, "32x", "-set", name, id);
     const activate = (id: string) => tell("_NET_ACTIVE_WINDOW", id);
     const isWritten = async () => (await pasteText("text")).channel === undefined;
+    const manager = "_NET_SUPPORTING_WM_CHECK";
+    tell(manager, window);
+    expect(await isWritten(), "in the window manager's own window").toBe(false);
+    xprop("-root", "-remove", manager);
     activate(window);
     expect(await isWritten()).toBe(true);
     xprop("-id", window, "-remove", "WM_CLASS");
@@ -252,7 +256,7 @@ describe.skipIf(missing.length > 0)("on an X11 desktop", () => {
     expect(await isWritten()).toBe(false);
     xprop("-root", "-remove", "_NET_ACTIVE_WINDOW");
     expect(await isWritten(), "without a window manager").toBe(true);
-    tell("_NET_SUPPORTING_WM_CHECK", window);
+    tell(manager, window);
     expect(await isWritten(), "with one that names no window").toBe(false);
     const type = "_NET_WM_WINDOW_TYPE";
     xprop("-id", window, "-f", type, "32a", "-set", type, `${type}_DESKTOP`);
