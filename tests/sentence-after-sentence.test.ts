@@ -238,6 +238,23 @@ it("writes nothing that is given up while it waits for a key to be released", as
   await expectText([wanted]);
 });
 
+it("writes a text once the menu is closed that would have taken its keys", async () => {
+  const { cloud, desktop, tovrin } = run;
+  await useTransport(run, "realtime");
+  await desktop.clearText();
+  await tovrin.inPage("main", WATCH_SESSIONS);
+  const [text = ""] = TEXTS;
+  cloud.script.answerNext({ transcript: text, content: text, delayMs: 1000 });
+  await speakHolding(1);
+  await desktop.keyDown("Menu");
+  await desktop.keyUp("Menu");
+  await delay(2500);
+  expect((await desktop.readText()).text).toBe("");
+  await desktop.keyDown("Escape");
+  await desktop.keyUp("Escape");
+  await expectText([text]);
+});
+
 it("tells where each sentence is that wasn't written, once nobody speaks any more", async () => {
   const { cloud, desktop, tovrin } = run;
   await useTransport(run, "batch");

@@ -169,6 +169,16 @@ describe.skipIf(missing.length > 0)("on an X11 desktop", () => {
     expect(deliveryError).toContain("active window changed");
   });
 
+  it("keeps a text when a menu stays open, which takes all keys", async () => {
+    focus("xterm");
+    xdotool("search", "--class", "xterm", "mousemove", "--window", "%1", "50", "50");
+    xdotool("keydown", "ctrl", "mousedown", "1", "keyup", "ctrl");
+    const { deliveryError } = await pasteText("for xterm");
+    xdotool("mousemove", "0", "0", "mouseup", "1");
+    expect(deliveryError).toContain("within five seconds");
+    expect((await pasteText("for xterm")).deliveryError).toBeUndefined();
+  }, 15_000);
+
   it("writes a text into no window that came while it was put on the clipboard", async () => {
     focus("xterm");
     const pasting = pasteText("for xterm");
