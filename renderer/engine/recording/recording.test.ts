@@ -758,13 +758,15 @@ async function endWhileDelivering(end: () => unknown, answer: () => Promise<type
   const delivery = Promise.withResolvers<typeof PASTED>();
   api.pasteText.mockReturnValue(delivery.promise);
   const cancelTextDelivery = vi.fn(() => delivery.resolve(answer()));
-  Object.assign(api, { cancelTextDelivery });
+  const discardRequest = vi.fn();
+  Object.assign(api, { cancelTextDelivery, discardRequest });
   await dictate("hello");
   await toggleRecording();
   await until(() => api.pasteText.mock.calls.length > 0);
   end();
   await until(() => saved.length > 0);
   expect(cancelTextDelivery).toHaveBeenCalledExactlyOnceWith(saved[0]?.requestId);
+  expect(discardRequest, "the sound that the controller has").not.toHaveBeenCalled();
 }
 const PASTED = { success: true, insertedText: "hello" };
 

@@ -101,12 +101,15 @@ async function processAndDeliver(
   if (failure || stopped.hasTimedOut) {
     stopped.result.rawText ||= trimmed(transcript) || speech.text;
   }
-  const endUndelivered = (reason: unknown) =>
-    wasCanceledWhileProcessing(stopped)
-      ? endCanceledProcessing(stopped)
-      : handleProcessingFailure(stopped, reason);
-  if (failure || wasCanceledWhileProcessing(stopped)) endUndelivered(failure);
-  else await deliverResult(stopped).catch(endUndelivered);
+  try {
+    if (failure) throw failure;
+    stopped.recording.signal.throwIfAborted();
+    await deliverResult(stopped);
+  } catch (reason) {
+    // Not in a callback of its own: the sound of what has ended is thrown away unless it is saved in the same go.
+    if (wasCanceledWhileProcessing(stopped)) endCanceledProcessing(stopped);
+    else handleProcessingFailure(stopped, reason);
+  }
   finishProcessedRecording(stopped);
 }
 
