@@ -3,18 +3,31 @@ import { createNativeHotkeyRegistrar } from "../../src/main/hotkeys/native-hotke
 import { ScriptedKeyListener } from "../../src/main/hotkeys/scripted-key-listener.fixture.ts";
 import { signedOutAuthState } from "../../src/shared/cloud/account.ts";
 import type { RuntimeToastRequest } from "../../src/shared/engine/voice-types.ts";
-import type { HistoryEntryPayload } from "../../src/shared/history/history-entry-payload.ts";
+import {
+  CLOSED_MESSAGE,
+  type HistoryEntryPayload,
+} from "../../src/shared/history/history-entry-payload.ts";
 import { getIpcDescriptor } from "../../src/shared/ipc/contract.ts";
 import type { HotkeyTriggerPayload } from "../../src/shared/native/hotkey-trigger.ts";
+import type { DeliveryTarget } from "../../src/shared/native/text-delivery.ts";
 import type { OverlayAction } from "../../src/shared/overlay/overlay-action.ts";
 import type { IndicatorState } from "../../src/shared/overlay/overlay-session.ts";
 import { DEFAULT_CONFIG } from "../../src/shared/settings/config-defaults.ts";
+import { untilAborted } from "../../src/shared/until-aborted.ts";
 import { createRandom, createScriptedMachine } from "./scripted-machine.fixture.ts";
 import { createScriptedService, writeAs } from "./scripted-service.fixture.ts";
 
 // The whole engine page, from its boot on, with the real bridge, and with what makes gestures of
 // real keys. Below it and behind the wire stands a script that is slow, refuses and breaks at random.
 // Time is the script's too.
+//
+// Whatever happens in whatever order:
+// - texts reach the controller in the order in which they were spoken, and each only once;
+// - one that was taken back is never called written, and one that was written never failed;
+// - what was understood is written, kept in the history, in a chat, or was given up by its user;
+// - nothing is thrown away first and saved afterwards;
+// - a sleep or a quit keeps what was said, and a quit ends in time;
+// - whoever presses is heard, and nothing is left running.
 
 type Listener = (event: unknown, payload?: unknown) => void;
 const wire = vi.hoisted(() => ({
@@ -64,6 +77,13 @@ const REPEAT_MS = 300;
  */
 const CONTROLLER_LIMIT_MS = 150_000;
 const CONTROLLER_DELAY_MS = 2000;
+/** Before a text is written, its user lets go of all keys. */
+const KEYS_HELD_MS = 10_000;
+/** Then Tovrin ends, ready or not. */
+const QUIT_LIMIT_MS = 4000;
+const SAVE_AGAIN_MS = 10_000;
+/** Whoever has spoken for less may have touched the key by mistake. */
+const LONGEST_SLIP_MS = 1000;
 const LONGEST_REQUEST_MS = 400_000;
 const STEPS_BETWEEN_CALMS = 250;
 
@@ -96,8 +116,11 @@ async function startEngine(seed: number) {
     return value();
   };
   /** The controller itself is never slow for long; only what it asks others for may be. */
-  const answerSoon = async <Value>(value: () => Value): Promise<Value> => {
-    const limit = new Promise<void>((resolve) => setTimeout(resolve, CONTROLLER_DELAY_MS));
+  const answerSoon = async <Value>(
+    value: () => Value,
+    limitMs = CONTROLLER_DELAY_MS,
+  ): Promise<Value> => {
+    const limit = new Promise<void>((resolve) => setTimeout(resolve, limitMs));
     await Promise.race([answer(() => {}), limit]);
     return value();
   };
@@ -121,22 +144,34 @@ async function startEngine(seed: number) {
     auth: {
       ...account,
       isAuthenticated: true,
-      entitlements: { ...account.entitlements, cloudAccess: true, copilotAccess: true },
+      entitlements: {
+        ...account.entitlements,
+        cloudAccess: true,
+        copilotAccess: true,
+        historyAccess: true,
+      },
     },
     config: DEFAULT_CONFIG,
     isRewriteOn: false,
   };
   /** Every request, in the order of its press. */
   const spoken: string[] = [];
-  const pasted: string[] = [];
+  /** Every text that reached the controller, in that order. */
+  const handedOver: string[] = [];
+  const written = new Set<string>();
+  const takenBack = new Set<string>();
   const saved: HistoryEntryPayload[] = [];
+  const thrownAway = new Set<string>();
   const faults: string[] = [];
   vi.stubGlobal("reportError", (fault: Error) => faults.push(String(fault.stack)));
   const encoders = new Set<string>();
   let loweredVolumes = 0;
   let shownPhase = "";
+  let isReadyToQuit = false;
   let handledTrigger = 0;
   const canceled = new Set<string>();
+  /** By a sleep or a quit: whoever spoke will look for their words. */
+  const interrupted = new Set<string>();
   /** What the controller keeps of each request until it is saved or thrown away. */
   const drafts = new Set<string>();
   const inChat = new Set<string>();
@@ -149,22 +184,48 @@ async function startEngine(seed: number) {
       if (requestId && !spoken.includes(requestId)) spoken.push(requestId);
     }
   }
-  function paste(text: string) {
-    const requestId = text.split(" ")[1] ?? "";
+  const cancels = new Map<string, AbortController>();
+  let lastPaste: Promise<unknown> = Promise.resolve();
+  /** One at a time, as the controller does, and what is being pasted already can't be taken back. */
+  function paste(text: string, { requestId = "" }: DeliveryTarget) {
     const isRetried = requestId.startsWith("retry-");
     if (isRetried && getUnfinishedRecordings().length === 0) faults.push("nobody retries this");
-    if (canceled.has(requestId)) faults.push(`${requestId} was pasted after its cancel`);
-    if (requestId && pasted.includes(requestId)) faults.push(`${requestId} was pasted twice`);
+    if (canceled.has(requestId)) faults.push(`${requestId} is handed over after its cancel`);
+    if (handedOver.includes(requestId)) faults.push(`${requestId} is handed over twice`);
     noteSpoken();
     const later = spoken.slice(spoken.indexOf(requestId) + 1);
-    if (requestId && !isRetried && pasted.some((known) => later.includes(known))) {
-      faults.push(`${requestId} was pasted after what was said later`);
+    if (!isRetried && handedOver.some((known) => later.includes(known))) {
+      faults.push(`${requestId} is handed over after what was said later`);
     }
-    pasted.push(requestId);
-    return answer(() => {
-      if (fails(15)) throw new Error("No window takes text.");
-      return { success: true, channel: "paste", insertedText: text, traceDetails: [] };
-    });
+    handedOver.push(requestId);
+    const cancel = new AbortController();
+    cancels.set(requestId, cancel);
+    const turn = Promise.all([lastPaste, answerSoon(() => {}, KEYS_HELD_MS)]);
+    async function write() {
+      try {
+        await untilAborted(turn, cancel.signal, () => new Error("Nobody wants it any more."));
+      } catch (failure) {
+        takenBack.add(requestId);
+        throw failure;
+      }
+      return answerSoon(() => {
+        if (fails(15)) throw new Error("No window takes text.");
+        written.add(requestId);
+        return { success: true, channel: "paste", insertedText: text, traceDetails: [] };
+      });
+    }
+    const pasting = write();
+    lastPaste = Promise.allSettled([lastPaste, pasting]);
+    return pasting;
+  }
+  function checkStatus({ errorMessage, requestId, status }: HistoryEntryPayload): void {
+    const isFailure = status === "error";
+    // A quit doesn't wait for a program that hangs, and that may take the text in the end.
+    const isKnown = errorMessage !== CLOSED_MESSAGE;
+    if (isFailure && isKnown && written.has(requestId ?? ""))
+      faults.push(`${requestId} was written, and is said to have failed: ${errorMessage}`);
+    if (!isFailure && takenBack.has(requestId ?? ""))
+      faults.push(`${requestId} was taken back, and is called written`);
   }
   function save(entry: HistoryEntryPayload) {
     const { errorMessage, finalText, mode, originalText, requestId, status } = entry;
@@ -181,9 +242,21 @@ async function startEngine(seed: number) {
     const kept = mode === "copilot" ? originalText : finalText;
     const isLost = status === "error" && !kept && errorMessage !== "Recording canceled.";
     if (isLost && service.understood.has(requestId ?? "")) faults.push("understood words are lost");
+    if (thrownAway.has(requestId ?? "")) faults.push(`${requestId} was thrown away, and is saved`);
+    checkStatus(entry);
+    // The controller keeps its words until the next try.
+    if (fails(12)) return { success: false, error: "The database is locked." };
     saved.push(entry);
     drafts.delete(requestId ?? "");
     return { success: true, id: saved.length };
+  }
+  /** Whether somebody misses it once it is thrown away. */
+  function isWanted(requestId: string): boolean {
+    if (inChat.has(requestId)) return false;
+    const isUnderstood = service.understood.has(requestId);
+    if (!interrupted.has(requestId)) return isUnderstood && !canceled.has(requestId);
+    // Until then there is only the sound, where that is kept.
+    return isUnderstood || settings.config.app.privacy.persistAudio;
   }
   const listFailed = () =>
     saved.flatMap(({ audio, mode, requestId, status }, index) => {
@@ -213,12 +286,16 @@ async function startEngine(seed: number) {
     "history-save-entry": save,
     "history-list": () => answerSoon(() => ({ items: listFailed().toReversed() })),
     "history-get": (id: number) => answerSoon(() => ({ item: readEntry(id) })),
-    "history-update": () => answerSoon(() => ({ success: !fails(15), updated: 1 })),
+    "history-update": (_row: number, entry: HistoryEntryPayload) => {
+      checkStatus(entry);
+      return answerSoon(() => ({ success: !fails(15), updated: 1 }));
+    },
     "show-desktop-notification": ({ action }: RuntimeToastRequest) => {
       if (action?.kind === "retry") unwritten.push(action.requestId ?? "");
     },
     "execution-session-create": service.createSession,
     "ai-audio-run": service.upload,
+    "cloud-audio-cancel": service.cancelUpload,
     "get-local-transcription-model-status": () => answerSoon(() => ({ downloaded: !fails(30) })),
     "copilot-chat-open-panel": () => 1,
     "local-realtime-asr-start": mostly,
@@ -263,13 +340,20 @@ async function startEngine(seed: number) {
       const { isOver, request } = shown.overlay ?? {};
       if (request && !isOver) drafts.add(request.id);
     },
-    "copilot-chat-recording-done": ({ requestId }: { requestId: string }) => inChat.add(requestId),
+    "copilot-chat-recording-done": (done: { requestId: string; transcript?: string }) => {
+      if (done.transcript) inChat.add(done.requestId);
+    },
+    "text-delivery-cancel": (requestId: string) => cancels.get(requestId)?.abort(),
     "request-discarded": (requestId: string) => {
+      thrownAway.add(requestId);
       drafts.delete(requestId);
       const isSaved = saved.some((known) => known.requestId === requestId);
-      const isUnwanted = canceled.has(requestId) || inChat.has(requestId);
-      const isWanted = service.understood.has(requestId) && !isUnwanted;
-      if (isSaved || isWanted) faults.push(`${requestId} is thrown away`);
+      if (isSaved || isWanted(requestId)) faults.push(`${requestId} is thrown away`);
+    },
+    "engine-command-result": ({ id, ok }: { id: string; ok: boolean }) => {
+      if (id !== "keepRecordings") return;
+      isReadyToQuit = true;
+      if (!ok) faults.push("a quit fails");
     },
     "realtime-socket-open": service.open,
     "realtime-socket-send": service.receive,
@@ -320,6 +404,7 @@ async function startEngine(seed: number) {
     recordingLifecycle,
     state,
   } = await import("./state/runtime-state.ts");
+  const { getSpokenMs } = await import("./state/voice-recording.ts");
   const { getActiveVoiceSession } = await import("./session/session-store.ts");
   await startVoiceEngine();
   isPrompt = false;
@@ -373,13 +458,36 @@ async function startEngine(seed: number) {
     if (requestIds.length === 0) return;
     act({ type: "toast_click", action: { kind: "retry", label: "Retry", requestIds } });
   }
+  function noteInterruption(): void {
+    const underWay = [...getWrittenRecordings(), ...(state.isRecording ? [state.recording] : [])];
+    for (const recording of underWay) {
+      // A tap that began nothing is given up by the engine itself.
+      const isGivenUp = recording.stopIntent === "cancel";
+      const isSaid = getSpokenMs(recording) > LONGEST_SLIP_MS;
+      if (isSaid && !isGivenUp) interrupted.add(recording.requestId);
+    }
+  }
   function suspend(): void {
+    noteInterruption();
     noteCancel();
     for (const { requestId } of getWrittenRecordings()) canceled.add(requestId);
     tell("power-event", { type: "suspend" });
   }
+  async function quit(): Promise<void> {
+    noteInterruption();
+    isReadyToQuit = false;
+    command("keepRecordings");
+    for (let ms = 0; ms < QUIT_LIMIT_MS && !isReadyToQuit; ms += SLICE_MS) {
+      if (random(2)) answerAny();
+      else service.deliver();
+      await settle();
+      await pass(SLICE_MS);
+    }
+    if (!isReadyToQuit) faults.push("a quit takes too long");
+  }
+  const answerAny = () => waiting.splice(random(waiting.length), 1)[0]?.();
   function command(name: string, ...args: unknown[]): void {
-    tell("engine-command", { id: "1", name, args });
+    tell("engine-command", { id: name, name, args });
   }
   function changeSettings(): void {
     const { app, routing } = settings.config;
@@ -394,9 +502,10 @@ async function startEngine(seed: number) {
       ...routing.transcription,
       mode: random(3) ? "cloud" : "local",
     } as const;
+    const privacy = { ...app.privacy, persistAudio: random(2) > 0 };
     settings.config = {
       ...settings.config,
-      app: { ...app, copilot, microphone },
+      app: { ...app, copilot, microphone, privacy },
       routing: { ...routing, transcription },
     };
     tell("config-state-changed", settings.config);
@@ -418,7 +527,7 @@ async function startEngine(seed: number) {
     hear: [1, () => hear()],
     speak: [2, machine.speak],
     wait: [3, () => pass(random(4000), 100)],
-    answer: [8, () => waiting.splice(random(waiting.length), 1)[0]?.()],
+    answer: [8, answerAny],
     deliver: [6, service.deliver],
   };
   const rare: Events = {
@@ -426,9 +535,14 @@ async function startEngine(seed: number) {
     "latch copilot": [2, () => latch("C")],
     "start the key listener anew": [1, () => keyListener.start()],
     "start from the overlay": [1, () => act({ type: "start_transcription" })],
+    "start from the panel": [
+      1,
+      () => act({ type: "start_transcription", source: "copilot-panel" }),
+    ],
     "start from the main window": [1, () => command("toggleRecording", "transcription")],
     "ask for a rewrite": [1, () => command("setOverlayImproveWritingEnabled", random(2) > 0)],
     stop: [1, () => act({ type: "stop" })],
+    "stop from the panel": [1, () => act({ type: "stop", source: "copilot-panel" })],
     cancel: [2, () => act({ type: "cancel" })],
     retry: [3, retry],
     "open chat": [1, () => act({ type: "open_chat" })],
@@ -436,6 +550,7 @@ async function startEngine(seed: number) {
     "switch to copilot": [1, () => act({ type: "switch_mode", targetMode: "copilot" })],
     "switch to dictation": [1, () => act({ type: "switch_mode", targetMode: "transcription" })],
     suspend: [1, suspend],
+    quit: [1, quit],
     resume: [1, () => tell("power-event", { type: "resume", wakeRecoveryCompleted: true })],
     "set the clock": [1, setClock],
     "change settings": [2, changeSettings],
@@ -510,6 +625,8 @@ async function startEngine(seed: number) {
     if (phase !== "idle") faults.push(`still ${phase} long after a stop`);
     if (getUnfinishedRecordings().length > 0) faults.push("a text is never finished");
     await answerEverything();
+    // What the history didn't take is given to it again.
+    await pass(SAVE_AGAIN_MS, 500);
     if (machine.openPorts() > 0) faults.push("the memory of a recording is never freed");
     if (machine.runningGraphs() > 0) faults.push("an audio graph is left running");
     if (service.openSockets() > 0) faults.push("a socket is left open");
@@ -536,7 +653,7 @@ async function startEngine(seed: number) {
     holdOrRelease();
     await pass(500);
     await answerEverything();
-    if (!pasted.includes(requestId)) faults.push("nothing can be dictated any more");
+    if (!written.has(requestId)) faults.push("nothing can be dictated any more");
     isPrompt = false;
     return inspect();
   }

@@ -36,6 +36,7 @@ export function createScriptedService(
 ) {
   const executions = new Map<string, Execution>();
   const sockets = new Map<string, Socket>();
+  const uploads = new Set<string>();
   const understood = new Set<string>();
 
   function createSession({ forceTransport, task, traceId = "" }: ExecutionSessionRequest) {
@@ -70,8 +71,10 @@ export function createScriptedService(
     });
   }
 
-  function upload({ body }: CloudFetchRequest) {
+  function upload({ body, requestId: uploadId = "" }: CloudFetchRequest) {
+    uploads.add(uploadId);
     return answer(() => {
+      const isAwaited = uploads.delete(uploadId);
       const failure = { status: 0, headers: {}, body: "", traceDetails: [] };
       if (fails(12)) {
         const transportError = { name: "Error", code: "ECONNRESET", message: "Connection lost." };
@@ -80,6 +83,7 @@ export function createScriptedService(
       const entries = body?.kind === "form-data" ? body.entries : [];
       const metadata = entries.find(({ name }) => name === "metadata");
       const { input, requestId } = JSON.parse(metadata?.kind === "text" ? metadata.value : "{}");
+      if (isAwaited) understood.add(requestId);
       const task = input.operation === "transcribe" ? "transcription" : "dictation";
       const content = writeAs(task, requestId);
       const answered = { transcript: { text: `said ${requestId}` }, output: { content } };
@@ -116,7 +120,7 @@ export function createScriptedService(
     for (const frame of frames) {
       const data = JSON.stringify(frame);
       sockets.get(socketId)?.underway.push(() => {
-        if (frame.type === "error") understood.add(frame.requestId);
+        if (frame.type === "error" || frame.type === "result") understood.add(frame.requestId);
         tell({ socketId, type: "message", data });
       });
     }
@@ -127,13 +131,14 @@ export function createScriptedService(
     if (execution.answer || totalSamples === null || samples < totalSamples) return;
     const head = { schemaVersion: 2, requestId } as const;
     const words = `said ${requestId}`;
-    const output = { kind: "text", delivery: "insert", content: writeAs(task, requestId) } as const;
+    const delivery = task === "copilot" && random(2) ? "display" : "insert";
+    const output = { kind: "text", delivery, content: writeAs(task, requestId) } as const;
     const failure = { code: "busy", message: "The service is busy." };
     execution.answer = fails(15)
       ? [{ type: "error", ...head, error: failure, transcript: { text: words } }]
       : [
           { type: "transcript.final", ...head, text: words },
-          { type: "delivery.selected", ...head, delivery: "insert" },
+          { type: "delivery.selected", ...head, delivery },
           { type: "result", ...head, workflow: "dictation", transcript: { text: words }, output },
         ];
     respond(socketId, ...execution.answer);
@@ -195,10 +200,11 @@ export function createScriptedService(
 
   const pick = () => [...sockets.keys()][random(Math.max(1, sockets.size))];
   return {
-    /** The failed requests whose words came with the failure. */
+    /** The requests whose words have reached the engine. */
     understood,
     createSession,
     upload,
+    cancelUpload: (uploadId: string) => uploads.delete(uploadId),
     open,
     receive,
     close: ({ socketId }: { socketId: string }) => disconnect(socketId, 1000),

@@ -825,6 +825,7 @@ test.each([
   ["a cancel", cancelQuickRecording],
   ["a sleep", fallAsleep],
   ["a sign-out", signOut],
+  ["a quit", keepRecordings],
 ])("a text that is being pasted at %s counts as written", async (_name, end) => {
   await endWhileDelivering(end, async () => PASTED);
   wakeUp();
