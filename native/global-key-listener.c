@@ -427,9 +427,9 @@ static int find_key(Display *display, const char *name, int *layout) {
 
 /*
  * Presses the keys that the command names, unless one is held that would make another shortcut of them or
- * keep them to us, a menu would take them, or another window has come to the front. Other programs wait meanwhile, and what the
- * keyboard does in between shows in the order of the events. Our own keys are not reported: the press that
- * follows at once would be taken for a longer chord.
+ * keep them to us, a menu would take them, or another window has come to the front. Other programs wait
+ * meanwhile, and what the keyboard does in between shows in the order of the events. Our own keys are not
+ * reported: the press that follows at once would be taken for a longer chord.
  */
 static bool paste(Display *display, const char *command, Window wanted) {
   char name[NAME_SIZE] = "", program[PROGRAM_SIZE];
