@@ -20,7 +20,9 @@ it.each([
   "puts a text on the clipboard although the shell, asked by X11's names, %s",
   async (_, write) => {
     Object.assign(desktop, { clipboard: "a password", write });
-    await writeClipboardText("Said.");
-    expect(desktop.clipboard).toBe("Said.");
+    for (const text of ["Said.", "Said twice.", "Said twice.", "Said later."]) {
+      await writeClipboardText(text);
+      expect(desktop.clipboard).toBe(text);
+    }
   },
 );
