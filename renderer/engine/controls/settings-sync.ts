@@ -4,7 +4,7 @@ import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
 import type { RuntimePolicy } from "../../../src/shared/settings/runtime-policy.ts";
 import { releaseIdleQuickRecordingMicrophone } from "../audio/microphone.ts";
 import { persistWaitingHistoryEntries } from "../history/persist-entry.ts";
-import { endMeetingAtSignOut } from "../meetings/meeting-interruption.ts";
+import { endMeetingAtSignOut, nameHistoryAfterSignOut } from "../meetings/meeting-interruption.ts";
 import { showRuntimeToast } from "../pill/toasts.ts";
 import { findUnwritten, interruptRecordings } from "./interruption.ts";
 import { syncPreparedVoiceSessions } from "./runtime-actions.ts";
@@ -22,12 +22,19 @@ function applyConfig(config: AppConfig): void {
   setRuntimeField("config", config);
 }
 
+/** Whoever signed in last, also after the service has ended that sign-in. */
+let lastUserId = "";
+
 /** The next person at this computer must neither be heard nor get the words of the last one. */
 function applyAuthState(authState: PublicAuthState): void {
   setRuntimeField("authState", authState);
   if (authState.entitlements.historyAccess) persistWaitingHistoryEntries();
   // Nobody has left where the service has ended the sign-in: what is being said goes on.
-  if (authState.isAuthenticated || hasLostSignIn(authState)) return;
+  if (hasLostSignIn(authState)) return;
+  const formerUserId = lastUserId;
+  lastUserId = authState.userId;
+  // A sign-in page that was left open in the browser changes the account without a sign-out.
+  if (authState.isAuthenticated && (!formerUserId || formerUserId === lastUserId)) return;
   void endMeetingAtSignOut();
   void interruptAtSignOut();
 }
@@ -35,14 +42,17 @@ function applyAuthState(authState: PublicAuthState): void {
 async function interruptAtSignOut(): Promise<void> {
   const interruption = interruptRecordings("You were signed out before your words were written.");
   if (!(await findUnwritten(interruption))) return;
+  const { isAuthenticated } = getRuntimeField("authState");
   showRuntimeToast({
     title: "Recording interrupted",
-    message: "You were signed out. What you said is in the history after the next sign-in.",
+    message: `You were signed out. What you said is ${nameHistoryAfterSignOut()}.`,
     variant: "warning",
     durationMs: 10_000,
     comesBackUntilRead: true,
-    destination: { kind: "settings", section: "account" },
-    action: { kind: "open_settings", label: "Sign in" },
+    ...(!isAuthenticated && {
+      destination: { kind: "settings", section: "account" },
+      action: { kind: "open_settings", label: "Sign in" },
+    }),
   });
 }
 

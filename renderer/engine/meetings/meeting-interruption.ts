@@ -60,6 +60,10 @@ export async function abortMeetingAfterSuspend(): Promise<boolean> {
   return true;
 }
 
+/** Somebody else may have signed in already. */
+export const nameHistoryAfterSignOut = (): string =>
+  state.authState.isAuthenticated ? "in the history" : "in the history after the next sign-in";
+
 /** The next person at this computer must neither be heard nor read what the last one's meeting said. */
 export async function endMeetingAtSignOut(): Promise<void> {
   const meeting = getRunningMeeting();
@@ -70,7 +74,7 @@ export async function endMeetingAtSignOut(): Promise<void> {
   if (phase === "recording") {
     showRuntimeToast({
       title: "Meeting ended",
-      message: "You signed out. What was said is in the history after the next sign-in.",
+      message: `You were signed out. What was said is ${nameHistoryAfterSignOut()}.`,
       variant: "info",
       durationMs: 10_000,
     });

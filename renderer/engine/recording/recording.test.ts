@@ -342,6 +342,24 @@ test("a sign-in that the service ends takes nobody's words", async () => {
 });
 
 test.each([
+  ["from a sign-in page that was left open", []],
+  ["after the service has ended a sign-in", [{ isAuthenticated: false, lastRefreshError: "Over" }]],
+])("who signs in %s doesn't get the words of the last one", async (_how, between) => {
+  const { authState } = state;
+  applyEngineRuntimeUpdate({ authState: { ...authState, userId: "mother" } });
+  await dictate("not for my son");
+  for (const change of [...between, { userId: "son" }]) {
+    applyEngineRuntimeUpdate({ authState: { ...authState, userId: "", ...change } });
+  }
+  expect(machine.liveMicrophones()).toBe(0);
+  await settle();
+  expect([api.pasteText, api.writeClipboard].map(countCalls)).toEqual([0, 0]);
+  expect(api.showDesktopNotification.mock.calls).toMatchObject([
+    [{ message: "You were signed out. What you said is in the history." }],
+  ]);
+});
+
+test.each([
   ["a sign-out", () => applyEngineRuntimeUpdate({ authState: signedOutAuthState() })],
   [
     "a sleep",
