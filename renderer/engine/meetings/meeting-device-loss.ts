@@ -34,10 +34,15 @@ async function readDefaultOutput(): Promise<string> {
   return output ? `${output.groupId} ${output.label}` : "";
 }
 
+/** A chosen headset whose battery is empty won't be back before the end: any other one hears more. */
+async function openNextMicrophone({ captureMode }: RunningMeeting): Promise<OpenedDevice> {
+  const preset = getMeetingDspPresetForCaptureMode(captureMode);
+  return acquireMeetingMicStream(preset).catch(() => acquireMeetingMicStream(preset, ""));
+}
+
 const SIDES: Record<MeetingSource, SideRules> = {
   mic: {
-    open: ({ captureMode }) =>
-      acquireMeetingMicStream(getMeetingDspPresetForCaptureMode(captureMode)),
+    open: openNextMicrophone,
     readPlace: async () => "",
     lost: "Microphone disconnected during the meeting.",
     found: {

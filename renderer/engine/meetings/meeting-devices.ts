@@ -49,10 +49,12 @@ async function openInTime(request: Promise<MediaStream>, operation: string): Pro
 }
 
 /** The first request that the platform grants. */
-export async function acquireMeetingMicStream(preset: MeetingDspPreset): Promise<OpenedDevice> {
+export async function acquireMeetingMicStream(
+  preset: MeetingDspPreset,
+  deviceId = getQuickRecordingMicrophoneInputDeviceId(),
+): Promise<OpenedDevice> {
   const { mediaDevices } = navigator;
   const supported = mediaDevices.getSupportedConstraints();
-  const deviceId = getQuickRecordingMicrophoneInputDeviceId();
   let failure: unknown;
   for (const request of createMeetingMicConstraintAttempts(preset, supported, deviceId)) {
     try {

@@ -211,7 +211,7 @@ const devices = Object.assign(new EventTarget(), {
     { kind: "audiooutput", deviceId: "default", groupId: "", label: `Default - ${output}` },
   ],
   getSupportedConstraints: () => ({}),
-  getUserMedia: vi.fn(async () => openStream("audio")),
+  getUserMedia: vi.fn(async (_request?: MediaStreamConstraints) => openStream("audio")),
   getDisplayMedia: vi.fn(async () => openStream("audio", "video")),
 });
 
@@ -446,6 +446,22 @@ test.each([
   await vi.advanceTimersByTimeAsync(6000);
   await toggle();
   expect(controller.saved[1]?.finalText).toBe(`[00:00] ${lost.mark}`);
+});
+
+test("a meeting hears on through another microphone when the chosen one has gone", async () => {
+  const { app } = DEFAULT_CONFIG;
+  const microphone = { ...app.microphone, inputDeviceId: "headset" };
+  state.config = { ...DEFAULT_CONFIG, app: { ...app, microphone } };
+  await toggle();
+  devices.getUserMedia.mockImplementation(async (request?: MediaStreamConstraints) => {
+    if (JSON.stringify(request).includes("headset")) throw new Error("OverconstrainedError");
+    return openStream("audio");
+  });
+  unplug(0);
+  await settle();
+  expect(controller.toasts).toMatchObject([{ title: "Microphone connected" }]);
+  expect(openTracks).toHaveLength(2);
+  await toggle();
 });
 
 test("the others are heard on when headphones are put in", async () => {
