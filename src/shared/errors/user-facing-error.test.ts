@@ -79,6 +79,8 @@ describe("getUserFacingError", () => {
     ],
     ["MEETINGS_FAILED", "Meetings", "System audio access failed: Permission denied"],
     ["MICROPHONE_ACCESS_NEEDED", "", "Permission denied"],
+    ["MICROPHONE_NOT_FOUND", "Meetings", "Microphone access failed: OverconstrainedError"],
+    ["MICROPHONE_NOT_FOUND", "Meetings", "Microphone access failed: Requested device not found"],
     ["SETTINGS_SAVE_FAILED", "app settings save", "EACCES: permission denied, open 'config.json'"],
     ["RECORDING_FAILED", "", "MediaRecorder is not usable"],
     ["STARTUP_FAILED", "startup configuration load", "x"],

@@ -119,6 +119,12 @@ const DEFINITIONS = {
     message: "Allow microphone access in system settings, then try again.",
     action: OPEN_SETTINGS,
   },
+  microphoneMissing: {
+    code: "MICROPHONE_NOT_FOUND",
+    title: "No microphone found",
+    message: "Connect a microphone or choose another input in Tovrin settings, then try again.",
+    action: OPEN_SETTINGS,
+  },
   microphoneLost: {
     code: "MICROPHONE_DISCONNECTED",
     title: "Microphone disconnected",
@@ -275,6 +281,11 @@ const DEFINITION_RULES: readonly (readonly [DefinitionKey, RegExp])[] = [
   ["auth", /unauth|forbidden|sign.?in|login|access token|expired token|\b(?:401|403)\b/],
   ["microphoneLost", /microphone disconnected/],
   ["systemAudioLost", /system audio ended/],
+  // A chosen microphone that is not plugged in fails as "overconstrained".
+  [
+    "microphoneMissing",
+    /microphone access failed: (?:overconstrainederror|requested device not found)/,
+  ],
   // "EACCES: permission denied" is about a file, and what the computer plays has a permission of its
   // own. Neither must send anybody to the microphone settings.
   [
@@ -352,6 +363,7 @@ const CURABLE_CODES: ReadonlySet<string> = new Set(
       "incompleteFinalization",
       "notRecovered",
       "microphone",
+      "microphoneMissing",
       "localDictation",
       "unrewritten",
     ] as const
