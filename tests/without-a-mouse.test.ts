@@ -67,11 +67,22 @@ const nameOfFocus = (page: Page) =>
     return focused?.ariaLabel ?? focused?.textContent?.trim();
   });
 
+/** What has the keys without a ring around it; a text field has its caret. */
+const findUnseenFocus = (page: Page) =>
+  page.evaluate(() => {
+    const focused = document.activeElement?.closest("body :not(input, textarea)");
+    if (!focused) return null;
+    const { outlineStyle, boxShadow } = getComputedStyle(focused);
+    const isSeen = outlineStyle !== "none" || / 0px 0px 0px [1-9]/.test(boxShadow);
+    return isSeen ? null : focused.outerHTML;
+  });
+
 /** Goes on with one key until the focus is on what has a name that begins so. */
 async function reach(page: Page, name: string, key = "Tab"): Promise<void> {
   for (let count = 0; count < MAX_KEYS; count += 1) {
     if ((await nameOfFocus(page))?.startsWith(name)) return;
     await page.keyboard.press(key);
+    if (key === "Tab") expect.soft(await findUnseenFocus(page)).toBeNull();
   }
   throw new Error(`The key ${key} doesn't lead to "${name}".`);
 }

@@ -1,3 +1,3 @@
 /** Shown for the keyboard only, and apart from the control, so that it is seen on every fill. */
 export const FOCUS_RING =
-  "outline-none focus-visible:outline-2 focus-visible:outline-ring focus-visible:outline-offset-2";
+  "focus-visible:outline-2 focus-visible:outline-ring focus-visible:outline-offset-2";

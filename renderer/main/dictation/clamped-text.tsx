@@ -75,7 +75,7 @@ export function ClampedText({ text, isExpanded, onToggleExpanded, className }: C
             aria-expanded={isExpanded}
             onClick={onToggleExpanded}
             className={classNames(
-              "rounded-sm font-medium text-primary outline-none hover:underline focus-visible:outline-2 focus-visible:outline-ring",
+              "rounded-sm font-medium text-primary hover:underline focus-visible:outline-2 focus-visible:outline-ring",
               isExpanded && "ml-2",
             )}
           >

@@ -140,7 +140,7 @@ export function HistoryPanelLayout<Item extends { id: number }>(
       ref={panel.frame}
       tabIndex={-1}
       aria-label={texts.name}
-      className="flex min-h-0 flex-1 flex-col outline-none focus-visible:outline-2 focus-visible:outline-ring focus-visible:-outline-offset-2"
+      className="flex min-h-0 flex-1 flex-col focus-visible:outline-2 focus-visible:outline-ring focus-visible:-outline-offset-2"
     >
       <h2 className="sr-only">{texts.name}</h2>
       {total === 0 && !isLoading ? (

@@ -68,7 +68,7 @@ export default function SettingsView({ onReplayTutorial, onMeetingHistory }: Set
             tabIndex={-1}
             className={classNames(
               FOCUS_RING,
-              "relative flex-1 overflow-y-auto scroll-pb-24 px-6 pt-8 pb-24 -outline-offset-2 [scrollbar-gutter:stable]",
+              "relative flex-1 overflow-y-auto scroll-pb-24 px-6 pt-8 pb-24 focus-visible:-outline-offset-2 [scrollbar-gutter:stable]",
             )}
           >
             <div className="mx-auto max-w-[980px]">

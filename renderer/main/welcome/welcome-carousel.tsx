@@ -55,7 +55,10 @@ export function WelcomeCarousel() {
       aria-label="Tovrin onboarding"
       // biome-ignore lint/a11y/noNoninteractiveTabindex: its arrow keys turn the slides
       tabIndex={0}
-      className={classNames("flex min-h-0 flex-col gap-4 p-8", FOCUS_RING)}
+      className={classNames(
+        FOCUS_RING,
+        "flex min-h-0 flex-col gap-4 p-8 focus-visible:-outline-offset-2",
+      )}
       onPointerEnter={() => setHovered(true)}
       onPointerLeave={() => setHovered(false)}
       onFocus={() => setUserNavigated(true)}
