@@ -202,6 +202,17 @@ describe("the pill", () => {
     expect(await root.getAttribute("data-phase")).toBe("idle");
   });
 
+  it("is as faint as its user wants, but not where it tells of something", async () => {
+    const window = await openPill();
+    const root = window.page.locator(".overlay-root");
+    const getOpacity = () => root.evaluate((element) => getComputedStyle(element).opacity);
+    await window.push("onOverlayStyle", { opacity: 0.1 });
+    await window.push("onIndicatorState", idle());
+    await vi.waitFor(async () => expect(await getOpacity()).toBe("0.1"));
+    await window.push("onIndicatorState", toast({}));
+    await vi.waitFor(async () => expect(await getOpacity()).toBe("1"));
+  });
+
   it("starts nothing by the second click on a toast, which meets the mini bar", async () => {
     const window = await openPill();
     const launcher = window.page.getByRole("button", { name: /^Click to start Dictation/ });
