@@ -236,6 +236,11 @@ it("transcribes on this computer alone, once its model is there", async () => {
   expect(shareOfWords(beginning, saved.finalText ?? "")).toBeGreaterThan(0.5);
   expect(saved.finalText).toContain("Speaker A: ");
   expect(run.cloud.meetings.hosted()).toHaveLength(requestsBefore);
+
+  for (const name of ["History", "Meetings", "Clear meeting history", "Clear history"]) {
+    await clickIn(tovrin, name);
+  }
+  await run.waitForView("nothing of what was deleted", (view) => view.paragraphs.length === 0);
 });
 
 it("hears on when its microphone was pulled out and put back in", async () => {

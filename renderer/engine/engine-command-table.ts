@@ -12,7 +12,7 @@ import {
   setMeetingIdentifySpeakers,
   toggleMeeting,
 } from "./meetings/meeting-commands.ts";
-import { setMeetingSpeakerName } from "./meetings/meeting-view.ts";
+import { forgetSavedMeeting, setMeetingSpeakerName } from "./meetings/meeting-view.ts";
 import { processHistoryRetryRequest } from "./retry/history-retry.ts";
 import {
   copyLastTranscription,
@@ -63,6 +63,7 @@ function buildEngineCommandTable({ setOnboardingPractice }: EngineHotkeyHandler)
     setMeetingIdentifySpeakers: (enabled) => setMeetingIdentifySpeakers(Boolean(enabled)),
     setMeetingSpeakerName,
     copyMeetingTranscript,
+    forgetSavedMeeting,
     setOnboardingPractice,
   };
 }

@@ -70,6 +70,11 @@ export function clearMeetingView(change: Partial<MeetingView> = {}): void {
   updateMeetingView({ ...EMPTY_VIEW, ...change });
 }
 
+/** One that is running, or could not be saved, is nowhere else. */
+export function forgetSavedMeeting(): void {
+  if (meetingSession.getSnapshot().phase === "idle") clearMeetingView();
+}
+
 export function setMeetingBadge(text: string, statusState: MeetingView["statusState"]): void {
   updateMeetingView({ statusText: text, statusState });
 }

@@ -1,8 +1,5 @@
 import { keepPreviousData, useQuery } from "@tanstack/react-query";
-import {
-  emitHistoryRequestsUpdated,
-  emitMeetingHistoryUpdated,
-} from "../../../src/shared/history/history-notices.ts";
+import { emitHistoryRequestsUpdated } from "../../../src/shared/history/history-notices.ts";
 import type {
   HistoryDeleteResult,
   HistoryEntryDetail,
@@ -14,6 +11,7 @@ import type {
 } from "../../../src/shared/history/history-records.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { queryClient } from "../state/query-client.ts";
+import { reportDeletedMeetings } from "../state/voice-commands.ts";
 
 interface QueryOptions {
   enabled?: boolean;
@@ -157,7 +155,7 @@ function finishDeletion(
 }
 
 const ONE_REQUEST = { least: 1, tell: emitHistoryRequestsUpdated };
-const ONE_MEETING = { least: 1, tell: emitMeetingHistoryUpdated };
+const ONE_MEETING = { least: 1, tell: reportDeletedMeetings };
 
 export const deleteHistoryEntryOrThrow = async (id: number) =>
   finishDeletion(await bridge().deleteHistoryEntry(id), ONE_REQUEST);

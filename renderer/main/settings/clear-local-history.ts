@@ -1,11 +1,9 @@
-import {
-  emitHistoryRequestsUpdated,
-  emitMeetingHistoryUpdated,
-} from "../../../src/shared/history/history-notices.ts";
+import { emitHistoryRequestsUpdated } from "../../../src/shared/history/history-notices.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { isActivityBusy } from "../state/activity-busy.ts";
 import { useHistoryUiStore } from "../state/history-ui-store.ts";
 import { queryClient } from "../state/query-client.ts";
+import { reportDeletedMeetings } from "../state/voice-commands.ts";
 
 export type HistoryClearKind = "requests" | "meetings";
 
@@ -26,5 +24,5 @@ export async function clearLocalHistory(kind: HistoryClearKind): Promise<void> {
   await queryClient.invalidateQueries({ queryKey: ["history"] });
   // The statistics count what is there.
   if (kind === "requests") emitHistoryRequestsUpdated();
-  else emitMeetingHistoryUpdated();
+  else reportDeletedMeetings();
 }

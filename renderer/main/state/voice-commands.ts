@@ -1,5 +1,6 @@
 import type { TriggerInput, VoiceSessionTask } from "../../../src/shared/engine/voice-types.ts";
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
+import { emitMeetingHistoryUpdated } from "../../../src/shared/history/history-notices.ts";
 import { callEngineCommand } from "./engine-client.ts";
 
 /** Null ends a recording whatever it is for. */
@@ -29,4 +30,10 @@ export function reportLastTranscriptionToEngine(text: string, requestId: string 
   callEngineCommand("setLastTranscription", text, requestId).catch(
     warnAbout("last transcription update"),
   );
+}
+
+/** To whoever counts meetings, and to the engine, which still shows the last one. */
+export function reportDeletedMeetings(): void {
+  emitMeetingHistoryUpdated();
+  callEngineCommand("forgetSavedMeeting").catch(warnAbout("deletion of meetings"));
 }

@@ -47,6 +47,8 @@ export interface EngineCommands {
   setMeetingIdentifySpeakers(enabled?: boolean): boolean;
   setMeetingSpeakerName(label: string, name: string): null;
   copyMeetingTranscript(): null;
+  /** Meetings were deleted: the last one, which stays on the screen, may be among them. */
+  forgetSavedMeeting(): null;
   /** Two nulls end the practice. */
   setOnboardingPractice(
     feature: OnboardingPracticeFeature | null,
