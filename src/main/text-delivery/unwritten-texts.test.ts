@@ -61,6 +61,7 @@ it("puts texts that stayed on the clipboard back once nobody speaks, until they 
   beQuiet();
   await vi.waitUntil(toldOf);
   expect(desktop.clipboard).toBe("One. Four\nand five.");
+  expect(overlayState.toasts.active?.title).toBe("2 transcriptions copied");
   expect(toldOf()).toContain("each line would run");
 
   await vi.advanceTimersByTimeAsync(5000);

@@ -82,7 +82,7 @@ async function tell(): Promise<void> {
   }).catch(() => false);
   // Somebody speaks again: the next pause tells.
   if (toast !== own) return;
-  const words = isBack ? describePaste(text, front) : describeLoss();
+  const words = isBack ? describePaste(text, texts.length, front) : describeLoss();
   const request = { ...words, variant: "warning", durationMs: TOAST_MS, comesBackUntilRead: true };
   const onRead = () => {
     if (toast === own) unwritten = [];
@@ -96,10 +96,12 @@ function describeLoss() {
   return { title: "Text not written", message };
 }
 
-function describePaste(text: string, front: FrontProgram) {
+function describePaste(text: string, count: number, front: FrontProgram) {
   const keys = front.keys.join("+");
   const message = mayRun(text, front)
     ? `Copied to clipboard: here each line would run as a command. ${keys} pastes it anyway.`
     : `Transcribed and copied to clipboard — press ${keys} to paste.`;
-  return { title: "Transcription copied", message };
+  // They may belong to different windows.
+  const title = count > 1 ? `${count} transcriptions copied` : "Transcription copied";
+  return { title, message };
 }
