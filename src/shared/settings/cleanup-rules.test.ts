@@ -24,6 +24,7 @@ it.each([
   ["Um.", ""],
   ["Really? Um, uh... Yes.", "Really? Yes."],
   ["One.\nUh.\nTwo um!", "One.\n\nTwo!"],
+  ["Dear Sir or Madam,", "Dear Sir or Madam,"],
   ["I use .NET , um, and .5 of it .", "I use .NET, and .5 of it."],
 ])("cleans %j", (text, cleaned) => {
   expect(applyCleanupRules(text, DEFAULT_CLEANUP_RULES)).toBe(cleaned);
