@@ -38,8 +38,8 @@ function CloudProcessingDetails() {
         <Topic name="Dictation">
           Your audio, when it is transcribed in the cloud. Writing improvements can also send the
           transcript or the text to rewrite, what stands around the cursor, your language, and
-          personalization such as vocabulary and writing preferences. Local processing keeps all of
-          that on this device.
+          personalization such as vocabulary and writing preferences. With Local, this work is done
+          on this device; your custom words and replace rules are still synced with your account.
         </Topic>
         <Topic name="Copilot">
           Your question or dictated text and the conversation it belongs to. When they are part of
