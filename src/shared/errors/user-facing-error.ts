@@ -125,6 +125,12 @@ const DEFINITIONS = {
     message: "Connect a microphone or choose another input in Tovrin settings, then try again.",
     action: OPEN_SETTINGS,
   },
+  microphoneBusy: {
+    code: "MICROPHONE_UNAVAILABLE",
+    title: "Microphone unavailable",
+    message: "Close other apps using it or restart Tovrin, then try again.",
+    action: OPEN_SETTINGS,
+  },
   microphoneLost: {
     code: "MICROPHONE_DISCONNECTED",
     title: "Microphone disconnected",
@@ -286,6 +292,7 @@ const DEFINITION_RULES: readonly (readonly [DefinitionKey, RegExp])[] = [
     "microphoneMissing",
     /microphone access failed: (?:overconstrainederror|requested device not found)/,
   ],
+  ["microphoneBusy", /microphone access failed: (?:could not start|opening .* timed out)/],
   // "EACCES: permission denied" is about a file, and what the computer plays has a permission of its
   // own. Neither must send anybody to the microphone settings.
   [
@@ -364,6 +371,7 @@ const CURABLE_CODES: ReadonlySet<string> = new Set(
       "notRecovered",
       "microphone",
       "microphoneMissing",
+      "microphoneBusy",
       "localDictation",
       "unrewritten",
     ] as const
