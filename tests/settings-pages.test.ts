@@ -75,6 +75,18 @@ async function openSettings(colorScheme: "light" | "dark" = "light"): Promise<Pa
   return page;
 }
 
+/** What a screen reader says of a page's buttons: for some, only the group tells which one it is. */
+const namesOfButtons = (page: Page, id: string) =>
+  page
+    .locator(`#settings-section-${id}`)
+    .getByRole("button")
+    .evaluateAll((buttons) =>
+      buttons.map((button) => {
+        const group = button.closest("fieldset")?.ariaLabel ?? "";
+        return `${group}: ${button.ariaLabel ?? button.textContent}`;
+      }),
+    );
+
 const open = (page: Page, id: string) => page.locator(`[data-settings-section=${id}]`).click();
 
 it.each(["light", "dark"] as const)(
@@ -85,6 +97,8 @@ it.each(["light", "dark"] as const)(
       await open(page, id);
       await page.locator(`#settings-section-${id}`).waitFor();
       expect(await findAccessibilityFaults(page), id).toEqual([]);
+      const names = await namesOfButtons(page, id);
+      expect(names, id).toEqual([...new Set(names)]);
     }
     await page.close();
   },

@@ -5,6 +5,8 @@ import { ShortcutKeycaps } from "../../ui/shortcut-keycaps.tsx";
 import { IconActionButton } from "../layout/icon-action-button.tsx";
 
 interface ShortcutFieldProps {
+  /** What the shortcut is for. */
+  title: string;
   shortcut: string;
   isRecording: boolean;
   /** What is to be pressed while it records. */
@@ -15,10 +17,11 @@ interface ShortcutFieldProps {
 }
 
 export function ShortcutField(props: ShortcutFieldProps) {
-  const { shortcut, isRecording, prompt, subject, onEdit } = props;
+  const { title, shortcut, isRecording, prompt, subject, onEdit } = props;
   const action = isRecording ? `Cancel recording ${subject}` : `Edit ${subject}`;
   return (
-    <div
+    <fieldset
+      aria-label={title}
       className={classNames(
         "flex min-h-11 w-64 items-center justify-between gap-3 rounded-md border py-1 pr-1 pl-3 transition-colors",
         isRecording && "border-primary",
@@ -28,6 +31,6 @@ export function ShortcutField(props: ShortcutFieldProps) {
       <IconActionButton variant="ghost" aria-label={action} tooltip={action} onClick={onEdit}>
         {isRecording ? <X /> : <Pencil />}
       </IconActionButton>
-    </div>
+    </fieldset>
   );
 }

@@ -78,18 +78,19 @@ export function LocalModelCard(props: LocalModelCardProps) {
   const isOnDisk = ["ready", "update", "repair"].includes(status.state);
   const isPaused = status.state === "missing" && download.progressVisible;
   const text = status.text === "Not downloaded" || status.state === "ready" ? "" : status.text;
-  const card = useRef<HTMLDivElement>(null);
+  const card = useRef<HTMLFieldSetElement>(null);
   /** For a button that makes room for the progress, or goes with it. */
   const leaveButtonFor = (action: () => void) => () => {
     card.current?.focus({ preventScroll: true });
     action();
   };
   return (
-    <div
+    <fieldset
       ref={card}
       id={props.id}
+      aria-label={props.title}
       tabIndex={-1}
-      className="grid gap-4 rounded-lg outline-none transition-shadow data-highlight:ring-2 data-highlight:ring-primary data-highlight:ring-offset-8 data-highlight:ring-offset-card focus-visible:ring-2 focus-visible:ring-ring focus-visible:ring-offset-8 focus-visible:ring-offset-card"
+      className="grid min-w-0 gap-4 rounded-lg outline-none transition-shadow data-highlight:ring-2 data-highlight:ring-primary data-highlight:ring-offset-8 data-highlight:ring-offset-card focus-visible:ring-2 focus-visible:ring-ring focus-visible:ring-offset-8 focus-visible:ring-offset-card"
     >
       <div className="grid gap-1">
         <CardHeading>{props.title}</CardHeading>
@@ -137,6 +138,6 @@ export function LocalModelCard(props: LocalModelCardProps) {
         </div>
       )}
       {isPaused && <DownloadProgress label={label} download={download} />}
-    </div>
+    </fieldset>
   );
 }

@@ -38,6 +38,7 @@ function ShortcutRow({
       description={description}
       control={
         <ShortcutField
+          title={title}
           shortcut={shortcut}
           isRecording={isRecording}
           prompt={prompt}
