@@ -94,6 +94,15 @@ it("leaves the keys on the button while a meeting starts, for whoever ends it ag
   expect(await countCommands()).toBe(before + 1);
 });
 
+it("takes a key that is held too long for one press", async () => {
+  await show({});
+  await page.locator("#meeting-toggle").focus();
+  const before = (await commands()).length;
+  for (let count = 0; count < 3; count += 1) await page.keyboard.down("Enter");
+  await page.keyboard.up("Enter");
+  expect((await commands()).length).toBe(before + 1);
+});
+
 it("keeps every letter of a name, however late the engine answers with its own", async () => {
   await show(RUNNING);
   await hear(0, ["You", "Hello."], ["Speaker A", "Good morning."]);

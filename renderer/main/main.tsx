@@ -3,6 +3,7 @@ import { QueryClientProvider } from "@tanstack/react-query";
 import { StrictMode } from "react";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
+import { ignoreHeldEnter } from "../ui/ignore-held-enter.ts";
 import { reportCaughtFailures, startPageCrashReporting } from "../ui/page-crash-reporting.ts";
 import { requireWindowApi } from "../ui/require-window-api.ts";
 import { bootstrapMainWindow } from "./bootstrap-main-window.ts";
@@ -21,6 +22,7 @@ if (!root) throw new Error("The page has no root element.");
 // Asked before the first render, so that the answers are on their way meanwhile.
 bootstrapMainWindow();
 
+ignoreHeldEnter();
 flushSync(() =>
   createRoot(root, reportCaughtFailures("main")).render(
     <StrictMode>
