@@ -29,6 +29,7 @@
 #define WAKE_FOR_MS 1000 /* as long as the clipboard keeps the text */
 #define NOBODY_WAITS -1 /* the answers reach the window manager, too, and XFCE's logs an error for a 0 */
 #define KEYCODES 256
+#define HOTKEY_MODIFIERS (ShiftMask | ControlMask | Mod1Mask | Mod4Mask) /* the last two: Alt and Super */
 #define NAME_SIZE 16
 #define PROGRAM_SIZE 64
 #define LINE_SIZE 4096
@@ -457,6 +458,9 @@ static bool paste(Display *display, const char *command, Window wanted) {
   const struct key own[] = {{ctrl, true}, {last, true}, {last, false}, {ctrl, false}};
   const struct key *next = with_ctrl ? own : own + 1, *end = with_ctrl ? own + 4 : own + 3;
   if (!in_the_way) {
+    /* With Sticky Keys those of the hotkey go on working after their release. */
+    XkbLatchModifiers(display, XkbUseCoreKbd, HOTKEY_MODIFIERS, 0);
+    XkbLockModifiers(display, XkbUseCoreKbd, HOTKEY_MODIFIERS, 0);
     XkbLockGroup(display, XkbUseCoreKbd, layout);
     for (const struct key *key = next; key < end; key++) {
       /* Not pressed: for many people Ctrl and Shift together change the layout. And not locked: whatever

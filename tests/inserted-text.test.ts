@@ -72,6 +72,19 @@ describe("where nothing is known of the text around the cursor", () => {
     },
   );
 
+  it("pastes while the system's Sticky Keys keep the hotkey down after its release", async () => {
+    const env = { ...process.env, ...run.desktop.env };
+    const latch = "action = LatchMods(modifiers = Mod4, clearLocks, latchToLock);";
+    const rule = `interpret Super_L+AnyOf(all) { ${latch} };`;
+    const keymap = `setxkbmap -print | sed '/xkb_compat/s/}/${rule} }/' | xkbcomp -w0 - "$DISPLAY"`;
+    execFileSync("sh", ["-c", keymap], { env });
+    onTestFinished(() => void execFileSync("setxkbmap", ["us"], { env }));
+    for (const text of ["With one hand.", "And once more."]) {
+      await run.desktop.clearText();
+      expect(await say(run, text)).toBe(text);
+    }
+  });
+
   const KEEP_UNKNOWN = `command_not_found_handle() { printf '%s ' "$@" >kept; }`;
   it.each([
     ["bash", ["st", "-e", "bash", "--rcfile", "keep-unknown"], ["Return"]],
