@@ -447,6 +447,8 @@ static bool paste(Display *display, const char *command, Window wanted) {
   int last = find_key(display, name, &layout), ctrl = XKeysymToKeycode(display, XK_Control_L);
   if (!last || !ctrl) return false;
 
+  /* A terminal's Ctrl+Shift+V may be a chord that we hold back. */
+  if (with_shift) XUngrabKey(grabber, AnyKey, AnyModifier, DefaultRootWindow(grabber)), XSync(grabber, False);
   XGrabServer(display);
   char down[KEYCODES / 8];
   XQueryKeymap(display, down);
@@ -474,6 +476,7 @@ static bool paste(Display *display, const char *command, Window wanted) {
   }
   XUngrabServer(display);
   XFlush(display);
+  if (with_shift) hold_chords_back(display);
   if (in_the_way) return false;
 
   while (next < end && XPending(display)) {

@@ -202,6 +202,25 @@ describe.skipIf(missing.length > 0)("on an X11 desktop", () => {
     await vi.waitFor(() => expect(readFileSync(received, "utf8")).toBe(written));
   });
 
+  it("pastes with a terminal's keys also where they are the hands-free chord", async () => {
+    focus("st");
+    writeFileSync(received, "");
+    const app = {
+      ...DEFAULT_CONFIG.app,
+      baseAssistantHotkey: "Ctrl+Shift",
+      dictationLatchKey: "V",
+    };
+    registerHotkey({ ...DEFAULT_CONFIG, app });
+    await pasteText("once ");
+    const presses = connectEnginePage();
+    xdotool("keydown", "ctrl", "keydown", "shift", "key", "v", "keyup", "shift", "keyup", "ctrl");
+    await vi.waitUntil(() => presses.at(-1)?.payload.gesture === "latch-dictation");
+    registerHotkey.clearLatchedState();
+    await pasteText("twice");
+    registerHotkey(DEFAULT_CONFIG);
+    await vi.waitFor(() => expect(readFileSync(received, "utf8")).toBe("once twice"));
+  });
+
   it.each([
     { state: "Alt and Super have changed places", keyboard: "altwin:swap_alt_win" },
     {
