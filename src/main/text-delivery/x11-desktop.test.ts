@@ -246,6 +246,24 @@ describe.skipIf(missing.length > 0)("on an X11 desktop", () => {
     },
   );
 
+  it("hears an extra key behind Ctrl+Space, but not the program in front", async () => {
+    const app = {
+      ...DEFAULT_CONFIG.app,
+      baseAssistantHotkey: "Ctrl+Space",
+      dictationLatchKey: "F9",
+    };
+    registerHotkey({ ...DEFAULT_CONFIG, app });
+    const presses = connectEnginePage();
+    xdotool("keydown", "ctrl", "keydown", "space");
+    await vi.waitUntil(() => presses.length > 0);
+    xdotool("key", "c", "keyup", "space", "keyup", "ctrl");
+    await vi.waitUntil(() => presses.at(-1)?.payload.gesture === "latch-copilot");
+    registerHotkey.clearLatchedState();
+    registerHotkey(DEFAULT_CONFIG);
+    await pasteText("still here");
+    await vi.waitFor(() => expect(readFileSync(received, "utf8")).toContain("\0still here"));
+  });
+
   it("loses no press and no text when they meet", async () => {
     writeFileSync(received, "");
     const presses = connectEnginePage();
