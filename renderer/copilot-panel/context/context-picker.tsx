@@ -262,7 +262,7 @@ export function ContextPicker() {
       <div
         // The wheel of a mouse turns one way only.
         onWheel={({ currentTarget, deltaY }) => currentTarget.scrollBy({ left: deltaY })}
-        className="flex min-w-0 flex-1 gap-1 overflow-x-auto [scrollbar-width:none]"
+        className="-m-1 flex min-w-0 flex-1 gap-1 overflow-x-auto p-1 [scrollbar-width:none]"
       >
         {screenshots.map((screenshot) => (
           <ScreenshotChip
