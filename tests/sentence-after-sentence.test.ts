@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { CLOUD_PATHS } from "../src/shared/cloud/protocol.ts";
 import type { HistoryListItem } from "../src/shared/history/history-records.ts";
 import { type DictationRun, startDictation, useTransport } from "./harness/dictation.ts";
+import { openTerminal } from "./harness/open-program.ts";
 import { waitFor } from "./harness/start-shell.ts";
 
 // People dictate in a stream: they let go, and press again at once.
@@ -275,4 +276,22 @@ it("tells where each sentence is that wasn't written, once nobody speaks any mor
   await expectText([written]);
   await Promise.all([seeToast("Retry"), seeToast("Transcription copied")]);
   expect((await tovrin.shell.clipboardText()).trim()).toBe(onClipboard);
+});
+
+it("writes nothing into the window to which its user has gone on", async () => {
+  const { cloud, desktop, tovrin } = run;
+  await useTransport(run, "realtime");
+  await desktop.clearText();
+  await tovrin.inPage("main", WATCH_SESSIONS);
+  const [text = ""] = TEXTS;
+  cloud.script.answerNext({ transcript: text, content: text, delayMs: 2000 });
+  await speakHolding(1);
+  await delay(200);
+  const terminal = openTerminal(desktop);
+  try {
+    await seeToast("Transcription copied");
+    expect(terminal.readText()).toBe("");
+  } finally {
+    terminal.close();
+  }
 });

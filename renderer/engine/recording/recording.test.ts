@@ -90,6 +90,7 @@ function createApi() {
     pasteText: vi.fn(async (text: string) => ({ success: true, insertedText: text })),
     writeClipboard: vi.fn(async () => ({ success: true })),
     getActiveWindowInfo: vi.fn(async (): Promise<object | null> => null),
+    readTextTarget: vi.fn(async () => ""),
     onLocalRealtimeAsrEvent: (listener: typeof emitSpeechEvent) => {
       emitSpeechEvent = listener;
       return () => {
@@ -1000,8 +1001,8 @@ test("a live rewrite knows which application it writes for, and so does the hist
   sendToCloud();
   const frames = answerLive("Dear Ann");
   const window = { title: "Letter to Ann", processName: "writer" };
-  api.getActiveWindowInfo.mockResolvedValue({ title: "Notes", hwnd: "2" });
   api.getActiveWindowInfo.mockResolvedValueOnce(window);
+  api.readTextTarget.mockResolvedValueOnce("2");
   await toggleRecording("dictation");
   sendChunk(new Uint8Array(4));
   await hold(2000);

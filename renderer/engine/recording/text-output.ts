@@ -31,7 +31,7 @@ interface TextOutput {
   mode: string;
   text: unknown;
   /** The window that was in front when it was spoken. */
-  target?: Partial<ActiveWindowInfo> | null;
+  target?: string;
   /** Its entry in the history. */
   requestId?: string;
   /** Aborted once nobody wants it any more. */
@@ -49,7 +49,7 @@ function chooseInsertion(
   text: string,
 ): Insertion {
   const { pasteText, typeText } = api;
-  const options = { targetHwnd: target?.hwnd ?? null, requestId };
+  const options = { targetHwnd: target || null, requestId };
   if (mode === "copilot" && typeText) return () => typeText(text, options);
   if (!pasteText) throw new Error("Paste output API is not available.");
   const polish = mode === "transcription" || mode === "dictation";

@@ -131,8 +131,8 @@ export interface VoiceRecording {
   speechMonitor: LiveSpeechActivityMonitor | null;
   /** In front at the press, for what the service should know of it. */
   frontWindow: Promise<ActiveWindowInfo | null>;
-  /** Where the text belongs: in front when the user let go, and null until that has been read. */
-  target: ActiveWindowInfo | null;
+  /** Where the text belongs: the window in front when the user let go, once that has been read. */
+  target: string;
   /** Captured when the user asked; null while they dictate. */
   copilotContext: CopilotContextSnapshot | null;
   panelAnswer: PanelAnswer | null;
@@ -220,7 +220,7 @@ export function createVoiceRecording({
     cloudSession: null,
     speechMonitor: null,
     frontWindow: Promise.resolve(null),
-    target: null,
+    target: "",
     copilotContext: null,
     panelAnswer: null,
     chatSession: Promise.resolve(undefined),

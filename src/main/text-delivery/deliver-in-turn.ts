@@ -19,6 +19,16 @@ const OBSTACLES = {
     "Paste was skipped because the active window changed while the hotkey was being released.",
 };
 
+const isX11 = () => process.platform === "linux";
+
+/** Its handle, or nothing where the system doesn't tell. */
+export async function readFrontWindow(): Promise<string> {
+  const window = isX11()
+    ? (await readFrontProgram()).window
+    : (await getActiveWindowInfo({ fresh: true })).hwnd;
+  return String(window || "");
+}
+
 type DeliveryOptions = DeliveryTarget & { text: string; traceDetails: TraceDetail[] };
 
 /**
@@ -76,22 +86,19 @@ export function deliverInTurn<Result extends Delivered>(
 
 function watchWay({ targetHwnd, traceDetails }: DeliveryOptions) {
   const isAnyKeyHeld = () => registerHotkey.getPressedGestureKeys().length > 0;
-  const isX11 = process.platform === "linux";
-  const readFrontWindow = async (moment: "before" | "after") => {
+  const look = async (moment: "before" | "after") => {
     const startedAtMs = Date.now();
-    const window = isX11
-      ? (await readFrontProgram()).window
-      : (await getActiveWindowInfo({ fresh: true })).hwnd;
+    const window = await readFrontWindow();
     const stage = `output_paste_main_hotkey_release_target_${moment}`;
     appendTraceDetailTiming(traceDetails, stage, startedAtMs);
-    return String(window || "");
+    return window;
   };
   /** On X11 a look takes a millisecond. Elsewhere only a text that has to wait is worth one. */
-  let target: string | Promise<string> | null = null;
+  let target: string | Promise<string> | null = targetHwnd || null;
   const noteTarget = () => {
-    target ??= targetHwnd || readFrontWindow("before");
+    target ??= look("before");
   };
-  if (isX11 || isDelivering() || isClipboardKept() || isAnyKeyHeld()) noteTarget();
+  if (isX11() || isDelivering() || isClipboardKept() || isAnyKeyHeld()) noteTarget();
 
   /** Since when each paste was refused, though no key seemed to be held. */
   let refusedSinceMs: number | null = null;
@@ -118,7 +125,7 @@ function watchWay({ targetHwnd, traceDetails }: DeliveryOptions) {
       if (performance.now() - refusedSinceMs > STUCK_KEYS_TIMEOUT_MS) return giveUp("keysHeld");
     }
     if (target === null) return undefined;
-    const [wanted, front] = [await target, await readFrontWindow("after")];
+    const [wanted, front] = [await target, await look("after")];
     return wanted && front && wanted !== front ? giveUp("windowChanged") : undefined;
   }
   return { untilClear, noteRefusal };

@@ -60,6 +60,7 @@ export const REQUEST_MEMBERS = {
   getSystemAudioPlaybackActivity: ["system-audio-ducking-playback-activity", 0],
   releaseSystemAudioDucking: ["system-audio-ducking-release", 0],
   resetSystemAudioDucking: ["system-audio-ducking-reset", 0],
+  readTextTarget: ["read-text-target", 0],
   pasteText: ["paste-text", 2],
   typeText: ["type-text", 2],
   saveHistoryEntry: ["history-save-entry", 1],

@@ -303,6 +303,7 @@ export const IPC_CONTRACT = Object.freeze({
     to.engine,
     rule.isPasteTextRequest,
   ),
+  "read-text-target": invoke<[], string>(to.engine, rule.noArgs),
   "text-delivery-cancel": send<[requestId: string]>(to.engine, rule.requiredText),
 
   // History

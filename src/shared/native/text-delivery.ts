@@ -2,8 +2,8 @@ import type { TraceDetail } from "../history/trace-detail.ts";
 
 export type DeliveryTarget = {
   /**
-   * The window that was in front when the text was spoken, where the system tells it. A text that
-   * has to wait is then put into no other.
+   * The window that was in front when the text was spoken, where the system tells it. The text is
+   * then put into no other.
    */
   targetHwnd?: string | null;
   /** Whose text it is. */
