@@ -12,6 +12,7 @@ import {
   setMeetingIdentifySpeakers,
   toggleMeeting,
 } from "./meetings/meeting-commands.ts";
+import { forgetMeetingDraft } from "./meetings/meeting-drafts.ts";
 import { forgetSavedMeeting, setMeetingSpeakerName } from "./meetings/meeting-view.ts";
 import { processHistoryRetryRequest } from "./retry/history-retry.ts";
 import {
@@ -64,6 +65,7 @@ function buildEngineCommandTable({ setOnboardingPractice }: EngineHotkeyHandler)
     setMeetingSpeakerName,
     copyMeetingTranscript,
     forgetSavedMeeting,
+    forgetMeetingDraft,
     setOnboardingPractice,
   };
 }

@@ -7,7 +7,7 @@ import { findTranscriptChange } from "../../../src/shared/meetings/transcript-ch
 import { readStoredGaps } from "../../../src/shared/meetings/transcript-gaps.ts";
 import { clearMeetingView, getMeetingView, meetingSession } from "./meeting-view.ts";
 import type { RunningMeeting } from "./running-meeting.ts";
-import { isUnsavedMeeting } from "./unsaved-meetings.ts";
+import { forgetUnsavedMeeting, isUnsavedMeeting } from "./unsaved-meetings.ts";
 
 /** Guesses come several times a second, and nearly all of them are soon replaced. */
 const GUESSES_INTERVAL_MS = 2000;
@@ -89,6 +89,15 @@ async function readLatestDraft(): Promise<MeetingDraft | null> {
   } catch {
     return null;
   }
+}
+
+/** For whoever has deleted what was left of a meeting: it mustn't be saved later, nor be read on. */
+export function forgetMeetingDraft(requestId: string): void {
+  forgetUnsavedMeeting(requestId);
+  const shown = meetingSession.getSnapshot();
+  if (shown.phase !== "recoverable" || shown.requestId !== requestId) return;
+  meetingSession.reset();
+  clearMeetingView();
 }
 
 /** Shows what is left of a meeting that was cut short. */

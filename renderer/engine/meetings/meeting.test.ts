@@ -23,6 +23,7 @@ import {
   setMeetingIdentifySpeakers,
   toggleMeeting,
 } from "./meeting-commands.ts";
+import { forgetMeetingDraft } from "./meeting-drafts.ts";
 import {
   abortMeetingAfterSuspend,
   endMeetingAtSignOut,
@@ -572,6 +573,18 @@ test("a meeting that could not be saved stays on the screen, and in its draft", 
   expect(shownTexts()).toEqual([]);
   expect(controller.saved).toMatchObject([{ finalText: "[00:03] Guess: Keep this" }]);
   await toggle();
+});
+
+test("a meeting that was deleted while the disk was full is never saved", async () => {
+  await toggle();
+  controller.hear([say("You", "Delete this")]);
+  controller.api.finalizeMeetingDraft.mockResolvedValueOnce({ success: false, error: "" });
+  await toggle();
+  const [draft] = controller.drafts;
+  forgetMeetingDraft(String(draft?.requestId));
+  controller.drafts = [];
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect([controller.saved, shownTexts()]).toEqual([[], []]);
 });
 
 test("a meeting on a full disk is saved once there is room, whatever runs by then", async () => {

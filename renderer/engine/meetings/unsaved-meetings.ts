@@ -6,6 +6,7 @@ const unsaved = new Map<string, () => Promise<void>>();
 let laterTry: ReturnType<typeof setTimeout> | undefined;
 
 export const isUnsavedMeeting = (requestId: string) => unsaved.has(requestId);
+export const forgetUnsavedMeeting = (requestId: string) => unsaved.delete(requestId);
 
 function tryLater(): void {
   clearTimeout(laterTry);

@@ -9,6 +9,7 @@ import { StatusLine } from "../layout/status-line.tsx";
 import { DescriptionText, RowTitle } from "../layout/texts.tsx";
 import { isActivityBusy, useIsActivityBusy } from "../state/activity-busy.ts";
 import { queryClient } from "../state/query-client.ts";
+import { reportDeletedDraft } from "../state/voice-commands.ts";
 import { parseTimestampMs } from "./date-labels.ts";
 import { fetchMeetingDraft, HISTORY_KEYS } from "./history-queries.ts";
 
@@ -22,6 +23,7 @@ async function discardDraft({ requestId }: MeetingDraft): Promise<void> {
   if (isActivityBusy()) throw new Error(BUSY);
   const answer = await bridge().discardMeetingDraft(requestId);
   if (!answer.success) throw new Error(answer.error || DELETE_FAILED);
+  reportDeletedDraft(requestId);
   queryClient.setQueryData(HISTORY_KEYS.meetingDraft, null);
   queryClient.invalidateQueries({ queryKey: HISTORY_KEYS.meetingDraft });
 }

@@ -37,3 +37,7 @@ export function reportDeletedMeetings(): void {
   emitMeetingHistoryUpdated();
   callEngineCommand("forgetSavedMeeting").catch(warnAbout("deletion of meetings"));
 }
+
+export function reportDeletedDraft(requestId: string): void {
+  callEngineCommand("forgetMeetingDraft", requestId).catch(warnAbout("deletion of a draft"));
+}

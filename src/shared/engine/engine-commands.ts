@@ -49,6 +49,7 @@ export interface EngineCommands {
   copyMeetingTranscript(): null;
   /** Meetings were deleted: the last one, which stays on the screen, may be among them. */
   forgetSavedMeeting(): null;
+  forgetMeetingDraft(requestId: string): null;
   /** Two nulls end the practice. */
   setOnboardingPractice(
     feature: OnboardingPracticeFeature | null,
