@@ -77,6 +77,15 @@ it("turns what the user does into commands, and shows what the engine makes of t
   await page.getByRole("alert").filter({ hasText: "Microphone access needed" }).waitFor();
 });
 
+it("takes a key that is held too long for one press", async () => {
+  await show({});
+  await page.locator("#meeting-toggle").focus();
+  const before = (await commands()).length;
+  for (let count = 0; count < 3; count += 1) await page.keyboard.down("Enter");
+  await page.keyboard.up("Enter");
+  expect((await commands()).length).toBe(before + 1);
+});
+
 it("leaves the keys on the button while a meeting starts, for whoever ends it again", async () => {
   await show({});
   const toggle = page.locator("#meeting-toggle");
@@ -92,15 +101,6 @@ it("leaves the keys on the button while a meeting starts, for whoever ends it ag
   await page.getByText("Stop Meeting").waitFor();
   await page.keyboard.press("Enter");
   expect(await countCommands()).toBe(before + 1);
-});
-
-it("takes a key that is held too long for one press", async () => {
-  await show({});
-  await page.locator("#meeting-toggle").focus();
-  const before = (await commands()).length;
-  for (let count = 0; count < 3; count += 1) await page.keyboard.down("Enter");
-  await page.keyboard.up("Enter");
-  expect((await commands()).length).toBe(before + 1);
 });
 
 it("keeps every letter of a name, however late the engine answers with its own", async () => {
@@ -178,4 +178,12 @@ it("breaks the turn of somebody who speaks for long, and loses no word of it", a
   await expect.poll(() => blocks.count()).toBe(2);
   const texts = await blocks.allTextContents();
   expect(texts.join("")).toBe(`[00:00]Speaker A: ${sentences.join(" ")}`);
+});
+
+it("begins no meeting with the second press of a double click that ends one", async () => {
+  await show(RUNNING);
+  const toggle = page.getByRole("button", { name: "Stop Meeting" });
+  const before = (await commands()).length;
+  await toggle.dblclick();
+  expect((await commands()).length).toBe(before + 1);
 });

@@ -2,6 +2,7 @@ import { clsx } from "clsx";
 import { Mic, Square } from "lucide-react";
 import { FOCUS_RING } from "../../ui/focus-ring.ts";
 import { useDictationSnapshotStore } from "../state/dictation-snapshot-store.ts";
+import { pressToggle } from "../state/press-toggle.ts";
 
 const LISTENING_STATES = ["recording-transcription", "recording-dictation"];
 
@@ -21,7 +22,7 @@ export function MicrophoneButton({ onPress }: { onPress: () => void }) {
       aria-busy={micAriaBusy === "true"}
       aria-label={micAriaLabel}
       title={micTitle}
-      onClick={() => !micDisabled && onPress()}
+      onClick={() => !micDisabled && pressToggle(isRecording, onPress)}
       className={clsx(
         "grid size-20 place-content-center rounded-full transition",
         FOCUS_RING,

@@ -11,6 +11,7 @@ import { Switch } from "../../ui/switch.tsx";
 import { SettingsCheckboxRow } from "../layout/settings-checkbox-row.tsx";
 import { RowDescription } from "../layout/texts.tsx";
 import { useMeetingUiStore } from "../state/meeting-ui-store.ts";
+import { pressToggle } from "../state/press-toggle.ts";
 import { askEngine } from "./ask-engine.ts";
 
 const AUDIO_OPTIONS = [
@@ -132,7 +133,7 @@ export function MeetingControls() {
           size="lg"
           variant={toggleIsRecording ? "destructive" : "default"}
           outOfUse={toggleDisabled}
-          onClick={() => askEngine("toggleMeeting")}
+          onClick={() => pressToggle(toggleIsRecording, () => askEngine("toggleMeeting"))}
         >
           {toggleLabel}
         </Button>
