@@ -80,5 +80,8 @@ export function setClickThrough(window: BrowserWindow, enabled: boolean): boolea
 /** The one way to place a card: it then lets clicks through as before. */
 export function placeCard(window: BrowserWindow, bounds: Rectangle): void {
   window.setBounds(bounds, false);
+  // Windows scales a window once more when it comes to a display of another scale.
+  const { width, height } = window.getBounds();
+  if (width !== bounds.width || height !== bounds.height) window.setBounds(bounds, false);
   remind(window);
 }

@@ -268,7 +268,8 @@ describe("the overlay window", () => {
     applyIndicatorState(IDLE);
     Object.assign(shell.cursor, { x: 2000, y: 10 });
     applyIndicatorState(RECORDING);
-    expect(overlay.bounds.x).toBeGreaterThan(1920);
+    // The other screen has another scale.
+    expect(overlay.bounds).toEqual({ x: 2463, y: 941, width: 194, height: 47 });
   });
 
   it("has room for a wide toast in its corner, and goes back into it", async () => {

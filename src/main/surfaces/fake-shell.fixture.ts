@@ -15,8 +15,16 @@ for (const page of Object.values(SURFACE_PAGES)) {
   writeFileSync(path.join(root, "renderer-dist", page), "");
 }
 
-const primaryDisplay = { id: 1, workArea: { x: 0, y: 0, width: 1920, height: 1040 } };
-const secondDisplay = { id: 2, workArea: { x: 1920, y: 0, width: 1280, height: 1000 } };
+const primaryDisplay = {
+  id: 1,
+  scaleFactor: 1,
+  workArea: { x: 0, y: 0, width: 1920, height: 1040 },
+};
+const secondDisplay = {
+  id: 2,
+  scaleFactor: 1.5,
+  workArea: { x: 1920, y: 0, width: 1280, height: 1000 },
+};
 
 /** Where the test has put the pointer. */
 export const cursor = { x: 10, y: 10 };
@@ -94,8 +102,10 @@ export class BrowserWindow extends EventEmitter {
   isMinimized = () => this.minimized;
   isMaximized = () => false;
   getBounds = () => this.bounds;
+  /** As on Windows: a window that comes to a display of another scale is scaled once more. */
   setBounds(bounds: Rectangle) {
-    this.bounds = bounds;
+    const scale = displayAt(bounds).scaleFactor / displayAt(this.bounds).scaleFactor;
+    this.bounds = { ...bounds, width: bounds.width * scale, height: bounds.height * scale };
   }
   show() {
     this.visible = true;
