@@ -15,12 +15,13 @@ let focused: BrowserWindow | null = null;
 /** From the lowest to the highest. */
 const stack: BrowserWindow[] = [];
 
-function centred(size: { width: number; height: number }): Electron.Rectangle {
+function centred({ width, height }: Electron.Size): Electron.Rectangle {
   const area = screen.getPrimaryDisplay().workArea;
   return {
-    x: Math.round(area.x + (area.width - size.width) / 2),
-    y: Math.round(area.y + (area.height - size.height) / 2),
-    ...size,
+    x: Math.round(area.x + (area.width - width) / 2),
+    y: Math.round(area.y + (area.height - height) / 2),
+    width,
+    height,
   };
 }
 

@@ -1,4 +1,5 @@
 import { BrowserWindow, type Rectangle, screen } from "electron";
+import { overlaps } from "../../shared/overlay/overlay-geometry.ts";
 import { activateWindowByHwnd } from "../native/activate-window.ts";
 import { getActiveWindowInfo } from "../native/active-window.ts";
 import { isDictationRecording } from "../overlay/overlay-state.ts";
@@ -67,9 +68,6 @@ export function createPanelWindow(): BrowserWindow {
   startLoadingSurfacePage(window, "copilot-panel");
   return window;
 }
-
-const overlaps = (a: Rectangle, b: Rectangle): boolean =>
-  a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height;
 
 /** In the corner, or above or beside what the overlay shows there. */
 export function findPanelBounds(area: Rectangle, overlay: Rectangle): Rectangle {

@@ -107,6 +107,9 @@ export class BrowserWindow extends EventEmitter {
     const scale = displayAt(bounds).scaleFactor / displayAt(this.bounds).scaleFactor;
     this.bounds = { ...bounds, width: bounds.width * scale, height: bounds.height * scale };
   }
+  center() {
+    this.bounds = { ...this.bounds, x: 480, y: 170 };
+  }
   show() {
     this.visible = true;
     this.emit("show");

@@ -23,3 +23,17 @@ it("stays open for whoever opened it before its page was ready, after a start in
   window.emit("ready-to-show");
   expect(window).toMatchObject({ visible: true, minimized: false });
 });
+
+it("comes back onto a screen that is there, wherever it was when it was closed", () => {
+  createMainWindow();
+  const window = windowState.windows.main as unknown as shell.BrowserWindow;
+  const bounds = { x: 100, y: 50, width: 960, height: 700 };
+  window.bounds = bounds;
+  toggleMainWindow();
+  expect(window.bounds).toEqual(bounds);
+  toggleMainWindow();
+  // Its screen stood on the left, and was unplugged.
+  window.bounds = { ...bounds, x: -1500 };
+  toggleMainWindow();
+  expect(window.bounds.x).toBeGreaterThan(0);
+});

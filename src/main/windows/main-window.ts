@@ -3,12 +3,14 @@ import {
   BrowserWindow,
   type BrowserWindowConstructorOptions,
   nativeTheme,
+  screen,
   shell,
 } from "electron";
 import { getFilmAddress, WEB_CONTENT_PATHS } from "../../shared/cloud/web-content-paths.ts";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import { createNotice } from "../../shared/notice.ts";
 import type { OverlayAction } from "../../shared/overlay/overlay-action.ts";
+import { overlaps } from "../../shared/overlay/overlay-geometry.ts";
 import type { AppConfig, SettingsSectionId } from "../../shared/settings/app-config.ts";
 import { RUNTIME_POLICY } from "../app/runtime-policy.ts";
 import { reassertOverlayIfActive } from "../overlay/overlay-window-level.ts";
@@ -160,6 +162,14 @@ export function isMainWindowVisible(): boolean {
   return Boolean(window?.isVisible() && !window.isMinimized());
 }
 
+/** When a display goes away, the system moves the windows in sight there, but no hidden one. */
+function bringOntoScreen(window: BrowserWindow): void {
+  const bounds = window.getBounds();
+  if (overlaps(bounds, screen.getDisplayMatching(bounds).workArea)) return;
+  if (window.isMaximized()) window.unmaximize();
+  window.center();
+}
+
 export function showMainWindow(): void {
   const window = getLiveWindow("main");
   if (!window) {
@@ -168,6 +178,7 @@ export function showMainWindow(): void {
   }
   if (!window.isVisible()) window.show();
   if (window.isMinimized()) window.restore();
+  bringOntoScreen(window);
   window.focus();
 }
 

@@ -234,6 +234,9 @@ export function clamp(value: number, min: number, max: number): number {
   return Math.max(min, Math.min(value, max));
 }
 
+export const overlaps = (a: Rectangle, b: Rectangle): boolean =>
+  a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height;
+
 /**
  * Above the pill and centred on it, inside the work area; below it when there is no room above. A
  * full preview grows with its text up to half the screen, never over the pill or the neighbour that
