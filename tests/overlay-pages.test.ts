@@ -242,9 +242,19 @@ describe("the pill", () => {
     );
     // Where the resize handle lies below the button.
     const position = { x: 16, y: 16 };
-    await window.page.getByRole("button", { name: "Stop recording" }).click({ position });
+    const stop = window.page.getByRole("button", { name: "Stop recording" });
+    await stop.click({ position });
     await window.page.waitForTimeout(50);
     expect(await actionsOf(window)).toEqual(["stop in transcription"]);
+    // The next recording, after the computer's clock was set back.
+    await window.page.evaluate(() => {
+      Date.now = () => 0;
+    });
+    await window.page.waitForTimeout(300);
+    await stop.click({ position });
+    await vi.waitFor(async () =>
+      expect(await actionsOf(window)).toEqual(["stop in transcription"]),
+    );
 
     await window.push("onIndicatorState", indicator("recording", "meeting"));
     await window.page.mouse.move(97, 30);

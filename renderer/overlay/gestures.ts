@@ -137,7 +137,7 @@ export function createOverlayGestures({
         return;
       }
       const { descriptor } = control;
-      const verdict = deduper.resolvePointerUp(event.pointerId, descriptor, Date.now());
+      const verdict = deduper.resolvePointerUp(event.pointerId, descriptor, performance.now());
       if (verdict.missingPointerDown) {
         reportInput("action-missing-down-recovered", descriptor.type, verdict.dispatch);
       }
@@ -157,7 +157,7 @@ export function createOverlayGestures({
       const control = findControl(event.target);
       if (!control) return;
       const { descriptor } = control;
-      const verdict = deduper.resolveClick(event.detail, descriptor, Date.now());
+      const verdict = deduper.resolveClick(event.detail, descriptor, performance.now());
       if (event.detail !== 0) return;
       event.preventDefault();
       if (verdict.duplicate) reportInput("duplicate-action-suppressed", descriptor.type, true);
