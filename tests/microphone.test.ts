@@ -57,6 +57,28 @@ test("a recording in which nobody spoke is called off, and its sound kept", asyn
   expect(result.savedMs).toBeGreaterThan(1400);
 });
 
+test("an audio graph is closed before it holds what is left of hundreds of recordings", async () => {
+  const counts = await runInPage<number[]>(
+    silent,
+    `import("/renderer/engine/audio/pcm-recorder.ts").then(async (m) => {
+      const counts = new Map();
+      const { createMediaStreamSource } = AudioContext.prototype;
+      AudioContext.prototype.createMediaStreamSource = function (stream) {
+        counts.set(this, (counts.get(this) ?? 0) + 1);
+        return createMediaStreamSource.call(this, stream);
+      };
+      const stream = await navigator.mediaDevices.getUserMedia({ audio: true });
+      for (let left = 60; left > 0; left -= 1) {
+        const recorder = await m.createRealtimePcmRecorder(stream);
+        await recorder.start();
+        await recorder.dispose();
+      }
+      return [...counts.values()];
+    })`,
+  );
+  expect(counts).toEqual([50, 10]);
+});
+
 test("each text has its own words cleaned, past a rule that would run for hours", async () => {
   const rule = { replace: "-", flags: "g" };
   const rules = {

@@ -15,6 +15,8 @@ const REALTIME_PCM_FLUSH_TIMEOUT_MS = 2000;
 const FIRST_SOUND_TIMEOUT_MS = 3000;
 /** It holds the page up for milliseconds, in which the service should hear that it may answer. */
 const TAKE_APART_DELAY_MS = 50;
+/** The browser frees what a graph had of a microphone, some 80 KB, only when the graph is closed. */
+const MAX_RECORDINGS_PER_GRAPH = 50;
 const MIN_CHUNK_DURATION_MS = 20;
 const MAX_CHUNK_DURATION_MS = 1000;
 
@@ -105,6 +107,7 @@ export async function loadProcessor(
  * and the browser keeps the memory of the old ones for long.
  */
 const restingGraphs = new Map<number, AudioContext>();
+const recordingCounts = new WeakMap<AudioContext, number>();
 
 async function takeGraph(sampleRate: number): Promise<AudioContext> {
   const rested = restingGraphs.get(sampleRate);
@@ -124,9 +127,12 @@ async function takeGraph(sampleRate: number): Promise<AudioContext> {
   }
 }
 
-/** Only one that works is worth keeping. */
+/** Only one that works is worth keeping, and not for ever. */
 async function giveGraphBack(context: AudioContext): Promise<void> {
-  if (context.state !== "running" || restingGraphs.has(context.sampleRate)) {
+  const count = (recordingCounts.get(context) ?? 0) + 1;
+  recordingCounts.set(context, count);
+  const isWornOut = count >= MAX_RECORDINGS_PER_GRAPH;
+  if (isWornOut || context.state !== "running" || restingGraphs.has(context.sampleRate)) {
     await context.close().catch(() => {});
     return;
   }
