@@ -133,6 +133,8 @@ it("follows a dictation from the button to the list, and survives the engine", a
   await page.evaluate(() => {
     script.answers.invokeEngine = { ok: false, error: "The voice engine is starting." };
   });
+  // Right after "Stop" it would count as the second press of a double click.
+  await page.waitForTimeout(500);
   await page.getByRole("button", { name: "Start transcription" }).click();
   await page.getByRole("alert").waitFor();
   await page.close();
