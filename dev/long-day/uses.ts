@@ -1,6 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { UNFINISHED_MESSAGE } from "../../src/main/history/history-store.ts";
 import type { MeetingStatus } from "../../src/shared/engine/engine-state.ts";
+import type { MeetingListResult } from "../../src/shared/history/history-records.ts";
 import { waitFor } from "../../tests/harness/start-shell.ts";
 import type { DayRun } from "./day-run.ts";
 import { firstRequestId, type StoredRequest } from "./spoken-texts.ts";
@@ -113,16 +114,20 @@ const command = ({ inPage }: DayRun, name: string, ...args: string[]) =>
 const readMeetingStatus = async ({ inPage }: DayRun) =>
   (await inPage<{ meeting?: MeetingStatus }>("main", "api.getEngineState()")).meeting;
 
-/** However it ends, it is saved. */
+const countMeetings = async ({ inPage }: DayRun) =>
+  (await inPage<MeetingListResult>("main", "api.listMeetings({})")).total;
+
+/** However it ends, it is saved: after a sign-out, only the history says so. */
 const holdMeeting = (run: DayRun, end: () => Promise<unknown>): Promise<void> =>
   run.attendMeeting(async () => {
+    const before = await countMeetings(run);
     await command(run, "setMeetingCaptureMode", "microphone");
     await command(run, "toggleMeeting");
     const isActive = async () => (await readMeetingStatus(run))?.isMeetingActive;
     await waitFor("the meeting", isActive, MEETING_START_TIMEOUT_MS);
     await delay(run.chance.between(MEETING_MS));
     await end();
-    const isSaved = async () => (await readMeetingStatus(run))?.statusText === "Saved";
+    const isSaved = async () => (await countMeetings(run)) > before;
     await waitFor("the saved meeting", isSaved);
   });
 
