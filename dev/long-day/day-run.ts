@@ -312,12 +312,14 @@ export async function startDayRun(
       const files = readdirSync(home, { recursive: true, encoding: "utf8" });
       const stored = run.readStored();
       const isStored = (id: string) => stored.some(({ requestId }) => requestId === id);
-      // The next start tells of what it was closed over, or said while it closed, and puts that away.
+      // The next start tells of what has its words beside it, or was said while Tovrin closed, and puts that away.
       const unfinished = [
         ...stored.filter(({ reason }) => reason === CLOSED_MESSAGE),
         ...spoken.filter(({ isCanceled, requestId }) => !isCanceled && !isStored(requestId)),
       ];
-      const isTold = (file: string) => unfinished.some(({ requestId }) => file.includes(requestId));
+      const isTold = (file: string) =>
+        files.includes(file.replace(/\.\d+\.pcm$/, ".json")) ||
+        unfinished.some(({ requestId }) => file.includes(requestId));
       const sounds = files.filter((file) => SOUND_FILE.test(file) && !isTold(file));
       if (sounds.length > 0) complain(`left sound behind: ${sounds.join(", ")}`);
     },
