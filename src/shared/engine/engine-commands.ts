@@ -60,7 +60,7 @@ export interface EngineCommands {
 export type EngineCommandName = keyof EngineCommands;
 
 export interface EngineCommandRequest {
-  name: string;
+  name: EngineCommandName;
   args: unknown[];
 }
 

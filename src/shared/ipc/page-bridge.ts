@@ -1,3 +1,4 @@
+import type { EngineCommandName } from "../engine/engine-commands.ts";
 import type { EVENT_MEMBERS, REQUEST_MEMBERS, SEND_MEMBERS } from "./bridge-members.ts";
 import type { MessageOf, PayloadOf, ReplyOf, RequestOf } from "./contract.ts";
 import type { RendererSurface } from "./surface-pages.ts";
@@ -18,7 +19,10 @@ type Size = { width: number; height: number };
 
 /** Members that take something handier than what travels. */
 interface ShapedMembers {
-  invokeEngine(name: string, args?: readonly unknown[]): Promise<ReplyOf<"engine-invoke">>;
+  invokeEngine(
+    name: EngineCommandName,
+    args?: readonly unknown[],
+  ): Promise<ReplyOf<"engine-invoke">>;
   notifyStartupMilestone(stage: string, rendererElapsedMs: number): void;
   setOverlayWaveformLevel(level: number): void;
   overlaySetPosition(x: number, y: number): void;
