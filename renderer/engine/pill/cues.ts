@@ -1,3 +1,9 @@
+// Relative to the engine page, which lies two folders below the one that holds the assets.
+export const START_SOUND_SRC = "../../assets/sounds/start.wav";
+export const END_SOUND_SRC = "../../assets/sounds/end.wav";
+export const CANCEL_SOUND_SRC = "../../assets/sounds/cancel.wav";
+export const LATCH_SOUND_SRC = "../../assets/sounds/latch.wav";
+
 const CUE_VOLUME = 0.5;
 const DEFAULT_CUE_WAIT_MS = 1200;
 

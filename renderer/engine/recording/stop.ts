@@ -28,7 +28,6 @@ import {
   wasCanceledWhileProcessing,
 } from "./stopped-recording.ts";
 import { recordingAudioDucking } from "./system-audio-ducking-controller.ts";
-
 import { showProcessing } from "./transcribe.ts";
 
 const LOCAL_TIMEOUT = "Transcription timed out. Please try again.";

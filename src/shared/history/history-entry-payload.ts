@@ -2,7 +2,6 @@ import type { VoiceSessionTask } from "../engine/voice-types.ts";
 import { type FieldTest, isText, isWhole, orNull } from "../field-tests.ts";
 import { readNumber } from "../read-number.ts";
 import { isByteBlock, isRecord } from "../value-kinds.ts";
-import type { TraceDetail } from "./trace-detail.ts";
 
 const HISTORY_MODES = ["transcription", "dictation", "copilot", "copilot-chat"] as const;
 const HISTORY_STATUSES = ["success", "warning", "error"] as const;
@@ -129,24 +128,6 @@ function parseDataUrlToBinary(dataUrl: unknown): BinaryAttachment | null {
   const bytes = decodeBase64ToBytes(match[2]);
   if (!bytes?.length) return null;
   return { mimeType: match[1].trim() || "application/octet-stream", bytes };
-}
-
-export function appendTraceDetailTiming(
-  stages: TraceDetail[] | null | undefined,
-  name: unknown,
-  startedAtMs: unknown,
-  completedAtMs: unknown = Date.now(),
-): void {
-  const stageName = normalizeOptionalText(name);
-  if (!Array.isArray(stages) || !stageName) return;
-  const start = Number.isFinite(startedAtMs) ? Number(startedAtMs) : Date.now();
-  const completion = Number.isFinite(completedAtMs) ? Number(completedAtMs) : Date.now();
-  stages.push({
-    name: stageName,
-    startedAt: new Date(start).toISOString(),
-    completedAt: new Date(completion).toISOString(),
-    durationMs: Math.max(0, completion - start),
-  });
 }
 
 const isLength = (value: unknown) => Number.isSafeInteger(value) && Number(value) >= 0;
