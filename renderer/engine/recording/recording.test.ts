@@ -24,6 +24,7 @@ import {
 } from "../controls/runtime-actions.ts";
 import { applyEngineRuntimeUpdate } from "../controls/settings-sync.ts";
 import { meetingPill } from "../meetings/meeting-pill.ts";
+import { type RunningMeeting, setRunningMeeting } from "../meetings/running-meeting.ts";
 import { createScriptedMachine } from "../scripted-machine.fixture.ts";
 import { getLastVoiceSessionTerminalResult } from "../session/session-store.ts";
 import { recordingLifecycle, state } from "../state/runtime-state.ts";
@@ -192,6 +193,23 @@ test("what was heard is pasted, kept with its audio, and ends with the end cue",
   expect(getLastVoiceSessionTerminalResult()).toMatchObject({ status: "success" });
   expect(machine.sounds).toEqual(["start", "end"]);
 });
+
+test.each([
+  { meeting: null, lowered: 1 },
+  { meeting: { systemStream: null }, lowered: 1 },
+  { meeting: { systemStream: {} }, lowered: 0 },
+])(
+  "what is played is lowered, unless a meeting records it: $meeting",
+  async ({ meeting, lowered }) => {
+    const acquireSystemAudioDucking = vi.fn(async () => ({ active: true }));
+    Object.assign(api, { acquireSystemAudioDucking });
+    setRunningMeeting(meeting as RunningMeeting | null);
+    await dictate("first words");
+    await toggleRecording();
+    setRunningMeeting(null);
+    expect(acquireSystemAudioDucking).toHaveBeenCalledTimes(lowered);
+  },
+);
 
 test("words of another language are not taken for hesitation", async () => {
   const config = structuredClone(DEFAULT_CONFIG);
