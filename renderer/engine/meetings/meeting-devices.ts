@@ -12,6 +12,8 @@ export interface OpenedDevice {
   stream: MediaStream;
   /** The request that opened it. */
   requestedConstraints: object;
+  /** The chosen one is away, and may come back. */
+  isSubstitute?: boolean;
 }
 
 /** The video is never looked at: the platform gives no sound without one. */
