@@ -46,6 +46,7 @@ function createRunningMeeting(): RunningMeeting {
   const captureMode = state.config?.meeting.captureMode ?? "both";
   return {
     requestId: crypto.randomUUID(),
+    userId: state.authState.userId,
     executionMode: getMeetingRoutingMode(),
     captureMode,
     startedAtMs: Date.now(),

@@ -106,7 +106,9 @@ async function finalizeMeeting(meeting: RunningMeeting, mayGuessNames: boolean):
       dedupeKey: "meeting:realtime_finalize_warning",
     });
   }
-  if (mayGuessNames && meeting.executionMode === "cloud" && identifiesSpeakers()) {
+  // The transcript goes out with the sign-in of this moment.
+  const isOwn = state.authState.userId === meeting.userId;
+  if (mayGuessNames && isOwn && meeting.executionMode === "cloud" && identifiesSpeakers()) {
     await awaitWithTimeout(inferAndApplySpeakerNames(), NAMES_WAIT_MS, undefined);
   }
   await saveMeeting(meeting, completedAtMs);

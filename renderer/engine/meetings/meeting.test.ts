@@ -752,6 +752,21 @@ test("a sign-out saves all that was said, and leaves nothing for the next person
   expect(getMeetingStatus()).toMatchObject({ statusText: "Ready", copyVisible: false });
 });
 
+test.each(["in the middle of a meeting", "while it is being saved"])(
+  "a change of accounts %s sends nobody's words with the new sign-in",
+  async (moment) => {
+    const inferSpeakerNames = vi.spyOn(controller.api, "inferSpeakerNames");
+    state.authState = { ...state.authState, userId: "first" };
+    await toggle();
+    controller.hear([say("You", "Before the change")]);
+    if (moment === "while it is being saved") toggleMeeting();
+    state.authState = { ...state.authState, userId: "second" };
+    await endMeetingAtSignOut();
+    expect(controller.saved).toMatchObject([{ utterances: [{ text: "Before the change" }] }]);
+    expect(inferSpeakerNames).not.toHaveBeenCalled();
+  },
+);
+
 test("whoever quits right after a meeting waits until it is saved", async () => {
   await toggle();
   controller.hear([say("You", "To the end")]);

@@ -21,6 +21,8 @@ export interface MeetingRoute {
 
 /** One meeting, from its first device to its last word. What comes late finds its own here. */
 export interface RunningMeeting extends MeetingTerms {
+  /** Whose words it holds. Somebody else may have signed in by its end. */
+  userId: string;
   /** When its sound began. */
   startedAtMs: number;
   micStream: MediaStream | null;
