@@ -13,7 +13,8 @@ import {
   toggleMeeting,
 } from "./meetings/meeting-commands.ts";
 import { forgetMeetingDraft } from "./meetings/meeting-drafts.ts";
-import { forgetSavedMeeting, setMeetingSpeakerName } from "./meetings/meeting-view.ts";
+import { forgetSavedMeeting } from "./meetings/meeting-stop.ts";
+import { setMeetingSpeakerName } from "./meetings/meeting-view.ts";
 import { processHistoryRetryRequest } from "./retry/history-retry.ts";
 import {
   copyLastTranscription,

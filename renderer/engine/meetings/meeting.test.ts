@@ -31,7 +31,7 @@ import {
   watchForInterruptedMeetings,
 } from "./meeting-interruption.ts";
 import type { MeetingPcmFrame, MeetingPcmRecorderOptions } from "./meeting-pcm-recorder.ts";
-import { stopMeeting } from "./meeting-stop.ts";
+import { forgetSavedMeeting, stopMeeting } from "./meeting-stop.ts";
 import {
   clearMeetingView,
   getMeetingStatus,
@@ -671,6 +671,24 @@ test("a sleep takes no word from a meeting whose draft has no room", async () =>
   await showInterruptedMeeting();
   await vi.advanceTimersByTimeAsync(10_000);
   expect(controller.saved).toMatchObject([{ finalText: "[00:03] You: Keep this" }]);
+});
+
+test("only its own deletion takes the last meeting off the screen", async () => {
+  await toggle();
+  controller.hear([say("You", "The last one")]);
+  await toggle();
+  await forgetSavedMeeting();
+  expect(shownTexts()).toEqual(["The last one"]);
+  controller.api.finalizeMeetingDraft.mockResolvedValueOnce({ success: true, meeting: null });
+  await forgetSavedMeeting();
+  expect(shownTexts()).toEqual([]);
+
+  await toggle();
+  controller.hear([say("You", "The running one")]);
+  controller.api.finalizeMeetingDraft.mockResolvedValueOnce({ success: true, meeting: null });
+  await forgetSavedMeeting();
+  expect(shownTexts()).toEqual(["The running one"]);
+  await toggle();
 });
 
 test("a meeting without a word offers no copy", async () => {
