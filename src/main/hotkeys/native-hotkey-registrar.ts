@@ -23,6 +23,11 @@ import {
 import { createOwnPaste } from "./own-paste.ts";
 
 const STUCK_KEY_SWEEP_PERIOD_MS = 1000;
+/**
+ * Pressed a moment before the hotkey is let go, they would send what is written so far, without what was just
+ * said: many programs send with Ctrl+Enter. The second is the number pad's, as the listener names it on X11.
+ */
+const SENDING_KEYS = ["Enter", "Key-KPEN"];
 
 export type HotkeyRegistrar = {
   (config: AppConfig): void;
@@ -214,7 +219,9 @@ export function createNativeHotkeyRegistrar(
 
   function sendChords(): void {
     if (!listener || !chords) return;
-    const held = [...listHotkeyChords(chords, listBorrowedKeys()), ...borrowedKeys.listChords()];
+    const keys = listBorrowedKeys();
+    if (keys.length > 0 && process.platform === "linux") keys.push(...SENDING_KEYS);
+    const held = [...listHotkeyChords(chords, keys), ...borrowedKeys.listChords()];
     listener.registerHotkeys(captureMode ? [] : held);
   }
 
