@@ -118,8 +118,8 @@ function watchWay({ targetHwnd, traceDetails }: DeliveryOptions) {
       if (reason === "timeout") return giveUp("keysHeld", { initialKeys, remainingKeys });
       refusedSinceMs = null;
     } else if (refusedSinceMs !== null) {
-      // A menu is open, or Escape is down, or the display knows of a key whose press the key listener has
-      // missed, or that one just restarts.
+      // A menu is open, or an accent waits for its letter, or Escape is down, or the display knows of a key whose
+      // press the key listener has missed, or that one just restarts.
       await delay(REFUSED_RETRY_MS);
       if (performance.now() - refusedSinceMs > STUCK_KEYS_TIMEOUT_MS) return giveUp("keysHeld");
     }
