@@ -1,11 +1,12 @@
 import { chromium, type Page } from "playwright-core";
 import { createServer } from "vite";
+import type { SoundDesk } from "./harness/sound-desk.ts";
 
 const PATH = "/microphone-page";
 
-/** A page that hears a WAV file as its microphone and imports the sources as they stand. */
+/** A page that hears a WAV file, or a sound desk, and imports the sources as they stand. */
 export async function openMicrophonePage(
-  microphone: string,
+  microphone: string | SoundDesk,
 ): Promise<{ page: Page; close(): Promise<void> }> {
   const server = await createServer({
     configFile: false,
@@ -19,12 +20,17 @@ export async function openMicrophonePage(
     response.end("<!doctype html><title>Microphone</title>");
   });
   await server.listen();
+  const isFile = typeof microphone === "string";
+  const fileFlags = [
+    "--use-fake-device-for-media-stream",
+    `--use-file-for-fake-audio-capture=${microphone}`,
+  ];
   const browser = await chromium.launch({
     executablePath: process.env.CHROMIUM_PATH ?? "/usr/bin/chromium",
+    env: { ...process.env, ...(isFile ? {} : microphone.env) },
     args: [
       "--use-fake-ui-for-media-stream",
-      "--use-fake-device-for-media-stream",
-      `--use-file-for-fake-audio-capture=${microphone}`,
+      ...(isFile ? fileFlags : []),
       "--autoplay-policy=no-user-gesture-required",
     ],
   });

@@ -2,8 +2,9 @@ import { execFileSync } from "node:child_process";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { encodePcmChunksToWavBytes } from "../src/shared/audio/pcm-wav.ts";
+import { type SoundDesk, startSoundDesk } from "./harness/sound-desk.ts";
 import { openMicrophonePage } from "./microphone-page.ts";
 import type { dictate } from "./scripted-dictation.ts";
 import type { encodeTone } from "./scripted-long-recording.ts";
@@ -22,7 +23,7 @@ beforeAll(() => {
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
-async function runInPage<Result>(microphone: string, script: string): Promise<Result> {
+async function runInPage<Result>(microphone: string | SoundDesk, script: string): Promise<Result> {
   const { page, close } = await openMicrophonePage(microphone);
   try {
     return await page.evaluate(script);
@@ -55,6 +56,21 @@ test("a recording in which nobody spoke is called off, and its sound kept", asyn
     errorMessage: "No voice detected.",
   });
   expect(result.savedMs).toBeGreaterThan(1400);
+});
+
+test("nobody is told to speak before a headset is connected", async () => {
+  const desk = await startSoundDesk({ slow: true });
+  onTestFinished(desk.stop);
+  const heardFrames = await runInPage<number>(
+    desk,
+    `import("/renderer/engine/audio/pcm-recorder.ts").then(async (m) => {
+      const stream = await navigator.mediaDevices.getUserMedia({ audio: true });
+      const recorder = await m.createRealtimePcmRecorder(stream);
+      await recorder.start();
+      return stream.getAudioTracks()[0].stats.deliveredFrames;
+    })`,
+  );
+  expect(heardFrames).toBeGreaterThan(0);
 });
 
 test("an audio graph is closed before it holds what is left of hundreds of recordings", async () => {

@@ -32,9 +32,10 @@ export interface SoundDesk {
 
 /**
  * A sound server of its own: pages find a microphone that stands in a room, and the device
- * "Computer", which is what the computer plays. With an echo, the room hears the speakers too.
+ * "Computer", which is what the computer plays. With an echo, the room hears the speakers too. A slow
+ * microphone gives its first sound up to two seconds after it was opened, as over Bluetooth.
  */
-export async function startSoundDesk({ echo = false } = {}): Promise<SoundDesk> {
+export async function startSoundDesk({ echo = false, slow = false } = {}): Promise<SoundDesk> {
   const folder = mkdtempSync(join(tmpdir(), "tovrin-sound-"));
   const socket = join(folder, "native");
   const commands = join(folder, "commands");
@@ -43,11 +44,12 @@ export async function startSoundDesk({ echo = false } = {}): Promise<SoundDesk> 
     `module-remap-source source_name=${name} master=${sink}.monitor ` +
     `source_properties=device.description=${name}`;
   // One that may rewind sleeps for two seconds when nobody listens, and a microphone is deaf so long.
-  const silentSink = (name: string) => `module-null-sink sink_name=${name} norewinds=1`;
+  const silentSink = (name: string, mayRewind = false) =>
+    `module-null-sink sink_name=${name} norewinds=${mayRewind ? 0 : 1}`;
   const modules = [
     `module-native-protocol-unix socket=${socket} auth-anonymous=1`,
     `module-cli-protocol-unix socket=${commands}`,
-    silentSink("room"),
+    silentSink("room", slow),
     silentSink("speakers"),
     silentSink("earbuds"),
     listen("Microphone", "room"),

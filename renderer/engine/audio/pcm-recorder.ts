@@ -6,13 +6,13 @@ import {
   type RealtimePcmSampleRate,
 } from "../../../src/shared/audio/pcm-wav.ts";
 import { awaitWithTimeout } from "../../../src/shared/await-with-timeout.ts";
+import { FIRST_SOUND_TIMEOUT_MS, waitForSlowMicrophone } from "./first-sound.ts";
 import { keepGraphRunning } from "./keep-graph-running.ts";
 import { REALTIME_PCM_WORKLET_SOURCE, WORKLET_PROCESSOR_NAME } from "./pcm-worklet-source.ts";
 
 const REALTIME_PCM_CHUNK_DURATION_MS = 100;
 const REALTIME_PCM_STARTUP_TIMEOUT_MS = 5000;
 const REALTIME_PCM_FLUSH_TIMEOUT_MS = 2000;
-const FIRST_SOUND_TIMEOUT_MS = 3000;
 /** It holds the page up for milliseconds, in which the service should hear that it may answer. */
 const TAKE_APART_DELAY_MS = 50;
 /** The browser frees what a graph had of a microphone, some 80 KB, only when the graph is closed. */
@@ -169,11 +169,12 @@ export async function createRealtimePcmRecorder(
   });
   const flushed = Promise.withResolvers<void>();
   const hearing = Promise.withResolvers<void>();
+  let microphone: MediaStreamTrack | undefined;
   let disposed = false;
   processor.port.onmessage = ({ data }: MessageEvent) => {
     if (disposed) return;
     if (data?.type === "flushed") flushed.resolve();
-    if (data?.type === "hearing") hearing.resolve();
+    if (data?.type === "hearing") waitForSlowMicrophone(microphone).then(hearing.resolve);
     if (data?.type === "chunk" && data.audio instanceof ArrayBuffer) {
       onChunk?.(new Uint8Array(data.audio));
     }
@@ -213,6 +214,7 @@ export async function createRealtimePcmRecorder(
 
   try {
     const liveStreams = requireLiveStreams(await streams);
+    [microphone] = liveStreams.flatMap((stream) => stream.getAudioTracks());
     sources = liveStreams.map((stream) => context.createMediaStreamSource(stream));
   } catch (error) {
     void dispose();
