@@ -138,7 +138,7 @@ it.each([
   [answer(502, "<html>Sign in to the gateway</html>"), "Tovrin's cloud has a problem."],
   // Its own text names no cause that the table knows.
   [answer(429, '{"message":"Come back in May.","code":"quota_exhausted"}'), "Account limit"],
-  [answer(422, '{"message":"No voice detected.","code":"no_voice"}'), "No voice detected."],
+  [answer(422, '{"error":"no_voice","code":"no_voice"}'), "No voice detected."],
   [answer(200, "{}"), "No voice detected."],
 ])("tells in words for people why the service made nothing of it: %j", async (response, told) => {
   scriptService(response);
