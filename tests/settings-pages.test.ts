@@ -225,6 +225,24 @@ it("says that the mini bar is back only when it is", async () => {
   await page.close();
 });
 
+it("says what helps when no microphone is found, but not when it may know none", async () => {
+  const page = await openSettings();
+  await open(page, "app");
+  const find = async (devices: object[]) => {
+    await page.evaluate((found) => {
+      const value = { enumerateDevices: async () => found };
+      Object.defineProperty(navigator, "mediaDevices", { value, configurable: true });
+    }, devices);
+    await page.getByRole("button", { name: "Refresh microphone devices" }).click();
+  };
+  const advice = page.getByText("No microphone found. If one is connected, restart Tovrin.");
+  await find([]);
+  await advice.waitFor();
+  await find([{ kind: "audioinput", deviceId: "", label: "" }]);
+  await advice.waitFor({ state: "detached" });
+  await page.close();
+});
+
 it("takes custom words as they come, says which rule can't work, and cuts nothing", async () => {
   const page = await openSettings();
   await open(page, "text-cleanup");
