@@ -116,6 +116,7 @@ export interface VoiceRecording {
   pendingStopRequestedAtMs: number | null;
   /** On a clock that nobody sets: the computer's own may go back in mid-sentence. */
   spoken: { from: number; until: number | null };
+  /** What ended it; null for the pill, and where nobody did. */
   pendingStopTriggerContext: TriggerContext | null;
   overlayRecordingLatched: boolean;
   overlayLatchCuePlayed: boolean;
@@ -131,7 +132,7 @@ export interface VoiceRecording {
   speechMonitor: LiveSpeechActivityMonitor | null;
   /** In front at the press, for what the service should know of it. */
   frontWindow: Promise<ActiveWindowInfo | null>;
-  /** Where the text belongs: the window in front when the user let go, once that has been read. */
+  /** Where a dictation belongs: the window in front when the user let go, once that has been read. */
   target: string;
   /** Captured when the user asked; null while they dictate. */
   copilotContext: CopilotContextSnapshot | null;
