@@ -18,9 +18,15 @@ const REDIRECTS: readonly number[] = [301, 302, 303, 307, 308];
 const NULL_BODY: readonly number[] = [101, 204, 205, 304];
 const MAX_REDIRECTS = 20;
 
+const REDIRECT_REFUSED = "Attempted to redirect, but redirect policy was 'error'";
+
 /** A failure of the network is a text in the desktop shell, and carries no code. */
 function asNetError(error: unknown): Error {
-  const { code = "" } = ((error as Error).cause ?? {}) as { code?: string };
+  const { code = "", message } = ((error as Error).cause ?? {}) as {
+    code?: string;
+    message?: string;
+  };
+  if (message === "unexpected redirect") return new Error(REDIRECT_REFUSED);
   if (/CERT|SIGNATURE/.test(code)) return new Error("net::ERR_CERT_AUTHORITY_INVALID");
   return new Error(`net::${FAILURES[code] ?? "ERR_FAILED"}`);
 }
@@ -171,7 +177,7 @@ class ClientRequest extends Writable implements Pick<Electron.ClientRequest, Req
 
   #redirect({ status, headers }: Response, url: string): void {
     if (this.#mode === "error") {
-      throw new Error("Attempted to redirect, but redirect policy was 'error'");
+      throw new Error(REDIRECT_REFUSED);
     }
     if (status === 303 || (status < 303 && this.#method === "POST")) {
       this.#method = "GET";
