@@ -85,8 +85,26 @@ function followCase(match: string, replacement: string): string {
   return replacement.charAt(0).toUpperCase() + replacement.slice(1);
 }
 
+/** As ranges: "\p{L}" takes a flag that reads the user's own patterns otherwise, and is slow. */
+const ALPHABETS = [
+  "\\wÀ-ÖØ-öø-ɏḀ-ỿ",
+  // Greek, Cyrillic and Hebrew; Arabic; Devanagari.
+  "\\u0386\\u0388-\\u052f\\u05d0-\\u05ea\\u0620-\\u0669\\u066e-\\u06d3\\u06d5-\\u06ff\\u0900-\\u0963\\u0966-\\u097f",
+];
+const WORD_EDGE = ALPHABETS.map(
+  (letters) => `(?<=[${letters}])(?![${letters}])|(?<![${letters}])(?=[${letters}])`,
+).join("|");
+
+/** To "\b", "é" and "я" are no letters: it would find "été" nowhere, and "a" in "ça". */
+function findAnyWord(pattern: string): string {
+  // Within a class "\b" is another sign.
+  return pattern.replace(/\\.|\[(?:\\.|[^\]])*\]/gs, (part) =>
+    part === "\\b" ? `(?:${WORD_EDGE})` : part,
+  );
+}
+
 function applyReplaceRule(text: string, rule: Record<string, unknown>): string {
-  const pattern = new RegExp(String(rule.pattern), String(rule.flags || "g"));
+  const pattern = new RegExp(findAnyWord(String(rule.pattern)), String(rule.flags || "g"));
   const replacement = String(rule.replace ?? "");
   return rule.preserveCase === true
     ? text.replace(pattern, (match) => followCase(match, replacement))
