@@ -106,6 +106,7 @@ export function createCloudVoiceTransport({
   function listenLive(session: ExecutionSession): RealtimeSession {
     const live = createRealtimeSession(session, getTask(), {
       ...onAnswer,
+      onRefusal,
       onTranscript: (heard, { final }) => {
         text = heard;
         const shown = normalizeLiveTranscriptPreview(heard, { collapseWhitespace: true });

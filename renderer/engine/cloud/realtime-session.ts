@@ -49,6 +49,8 @@ export interface RealtimeSessionHandlers {
   onTranscript?: (text: string, options: { final: boolean }) => void;
   onDelivery?: (delivery: OutputDelivery) => void;
   onToken?: (text: string) => void;
+  /** The plan was used up in mid-sentence: nobody hears what is said from now on. */
+  onRefusal?: () => void;
   /** A first in the life of the connection, for the trace. */
   onStage?: (name: string, startedAtMs: number) => void;
 }
@@ -269,6 +271,7 @@ export function createRealtimeSession(
       }
       finish(REALTIME_CLOSE.finished);
       answer.reject(error);
+      if (!stopFrame) handlers.onRefusal?.();
       return;
     }
     const result = reader.getResult();

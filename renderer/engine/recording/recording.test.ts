@@ -948,12 +948,15 @@ function answerLive(
     pieces = 0,
     thinksMs = 0,
     isLost = false,
+    isPlanUsedUp = false,
   }: {
     delivery?: "insert" | "display";
     pieces?: number;
     thinksMs?: number;
     /** The connection goes before the answer is complete, and there is no other. */
     isLost?: boolean;
+    /** The service hears no more than the first sound. */
+    isPlanUsedUp?: boolean;
   } = {},
 ) {
   const frames: RealtimeClientFrame[] = [];
@@ -961,6 +964,7 @@ function answerLive(
   let tell: (event: RealtimeSocketEvent) => void = () => {};
   const answer = (socketId: string, frame: object) =>
     tell({ socketId, type: "message", data: JSON.stringify(frame) });
+  const head = { schemaVersion: 2, requestId: "request" };
   api.createExecutionSession.mockResolvedValue({ ...CLOUD_SESSION, transport: "realtime" });
   Object.assign(api, {
     onRealtimeSocketEvent: (listener: typeof tell) => {
@@ -976,6 +980,8 @@ function answerLive(
       if (typeof data !== "string") {
         receivedSamples += (data as Uint8Array).length / 2;
         answer(socketId, { type: "audio.ack", receivedSamples });
+        const error = { code: "quota_exhausted", message: "Limit reached." };
+        if (isPlanUsedUp) answer(socketId, { type: "error", ...head, error });
         return;
       }
       const frame: RealtimeClientFrame = JSON.parse(data);
@@ -985,7 +991,6 @@ function answerLive(
         answer(socketId, { type: "session.ready" });
       }
       if (frame.type !== "session.stop") return;
-      const head = { schemaVersion: 2, requestId: "request" };
       const output = { kind: "text", delivery, content: text };
       const answerAt = (ms: number, message: object) => {
         if (ms === 0) answer(socketId, message);
@@ -1084,6 +1089,19 @@ test.each([
   await hold(2500);
   await until(() => saved.length > 0);
   expect(saved).toMatchObject([{ status: "error", audio: { mimeType: "audio/wav" } }]);
+});
+
+test("whoever speaks when their plan is used up is told so at once, and stopped", async () => {
+  sendToCloud();
+  answerLive("never heard", { isPlanUsedUp: true });
+  await toggleRecording("dictation");
+  await hold(2000);
+  sendChunk(new Uint8Array(4));
+  await until(() => saved.length > 0);
+  expect(saved).toMatchObject([{ status: "error", audio: { mimeType: "audio/wav" } }]);
+  expect(api.showDesktopNotification).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ title: "Account limit reached" }),
+  );
 });
 
 test("a long answer may take its time while its words arrive", async () => {
