@@ -89,14 +89,13 @@ export class HistoryEraser {
 
   /** Nothing that was cleared outlives the application. */
   finish(): void {
-    if (!this.#isWiping) return;
     for (const table of this.#findCleared()) {
       while (this.eraseSome(table, ...EVERY_ROW) > 0);
       this.#drop(table);
     }
   }
 
-  async #wipeCleared(): Promise<void> {
+  async #wipeCleared(waitMs = TRY_AGAIN_MS): Promise<void> {
     if (this.#isWiping || !this.#database.isOpen) return;
     this.#isWiping = true;
     try {
@@ -107,6 +106,9 @@ export class HistoryEraser {
       }
     } catch (error) {
       console.warn("[history] what was cleared can't be wiped yet:", errorMessage(error));
+      // Wiping takes some room itself before it gives any back.
+      const nextWaitMs = Math.min(2 * waitMs, LONGEST_WAIT_MS);
+      setTimeout(() => void this.#wipeCleared(nextWaitMs), waitMs).unref();
     } finally {
       this.#isWiping = false;
     }

@@ -215,6 +215,24 @@ it("wipes what was deleted as soon as no backup reads the file any more", async 
   await vi.waitFor(() => expect(findTraces()).toEqual([]));
 });
 
+it.each([
+  ["while it runs", () => {}],
+  ["at the quit", () => store.close()],
+])("wipes %s what a full disk has left of a cleared history", async (_when, goOn) => {
+  const warning = vi.spyOn(console, "warn").mockReturnValue();
+  store.insertEntry(entryWith({ finalText: "my PIN is 4711" }));
+  const disk = new DatabaseSync(file);
+  disk.exec(`CREATE TRIGGER full BEFORE DELETE ON request_runs
+    BEGIN SELECT RAISE(ABORT, 'full'); END`);
+  expect(store.clearAllEntries()).toBe(1);
+  await vi.waitFor(() => expect(warning).toHaveBeenLastCalledWith(expect.any(String), "full"));
+  warning.mockRestore();
+  disk.exec("DROP TRIGGER full");
+  disk.close();
+  goOn();
+  await vi.waitFor(() => expect(readFileSync(file).includes("4711")).toBe(false));
+});
+
 describe("meetings", () => {
   const utterance = {
     id: "u",
