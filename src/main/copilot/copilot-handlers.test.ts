@@ -50,7 +50,8 @@ async function openController({ copilotAccess = true } = {}) {
   const registry = {
     handle: install,
     on: install,
-    send: (_window: unknown, channel: string, payload: Fields) => toPanel.push([channel, payload]),
+    send: (window: unknown, channel: string, payload: Fields) =>
+      window === getPanelWindow() && toPanel.push([channel, payload]),
   };
   setIpcRegistry(registry as never);
   const entitlements = { ...noEntitlements(), copilotAccess };
@@ -63,6 +64,7 @@ async function openController({ copilotAccess = true } = {}) {
     say,
     window: () => getPanelWindow(),
     phase: () => overlayState.indicator.phase,
+    phaseInPanel: () => toPanel.findLast(([channel]) => channel === "indicator-state")?.[1].phase,
     showPill: (phase: "recording" | "processing", requestId = "") => {
       const request = { id: requestId, task: "copilot", route: "cloud", startedAtMs: 0 } as const;
       const overlay = requestId ? { request } : null;
@@ -175,6 +177,16 @@ it.each([
   showPill(before);
   say("copilot-chat-open-panel", {});
   expect(phase()).toBe(after);
+});
+
+it("tells a panel that opens in the middle of a sentence that somebody speaks", async () => {
+  const { say, showPill, phaseInPanel } = await openController();
+  const { createOverlayWindow } = await import("../overlay/overlay-window.ts");
+  createOverlayWindow();
+  showPill("recording");
+  say("copilot-chat-open-panel", {});
+  say("panel-ready");
+  expect(phaseInPanel()).toBe("recording");
 });
 
 it("leaves the pill to the next sentence while that is being written", async () => {

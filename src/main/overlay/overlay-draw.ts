@@ -64,7 +64,8 @@ function drawActive(payload: OverlayPayload): void {
   const picture = describePicture(payload);
   // Drawing itself anew at every word would cost the pill more than its waveform does.
   const isNews = !isVisible || picture !== lastPicture;
-  lastPicture = picture;
+  // Until a page is loaded, the one before it may hear and paint this in its place.
+  lastPicture = overlayState.presentation.snapshot("overlay").loaded ? picture : "";
   if (isNews) sendToSurface("overlay", "indicator-state", payload);
   placeOverlayWindow();
   syncOverlayMouseEvents(payload.phase);

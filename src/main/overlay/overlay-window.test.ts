@@ -160,6 +160,16 @@ describe("the overlay window", () => {
     expect(overlay.webContents.loads).toBe(2);
   });
 
+  it("shows a new page the recording that the one before it has painted", async () => {
+    const { overlay, applyIndicatorState, paint, sent } = await openOverlay();
+    overlay.webContents.emit("did-start-loading");
+    applyIndicatorState(RECORDING);
+    paint();
+    const sentBefore = sent.overlay.length;
+    overlay.webContents.emit("did-finish-load");
+    expect(sent.overlay.slice(sentBefore)).toMatchObject([{ phase: "recording" }]);
+  });
+
   it("takes clicks only where its page says there is something to click", async () => {
     const { overlay, shell, applyIndicatorState, paint, reportOverlayInteractionRegion } =
       await openOverlay();
