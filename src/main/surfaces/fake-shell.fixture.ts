@@ -83,9 +83,10 @@ export class BrowserWindow extends EventEmitter {
   ignoresMouse = false;
   bounds: Rectangle;
 
-  constructor({ x = 0, y = 0, width = 0, height = 0 }: Partial<Rectangle>) {
+  constructor(options: Partial<Rectangle> & { minHeight?: number }) {
     super();
-    this.bounds = { x, y, width, height };
+    const { x = 0, y = 0, width = 0, height = 0, minHeight = 0 } = options;
+    this.bounds = { x, y, width, height: Math.max(height, minHeight) };
     BrowserWindow.opened.push(this);
   }
   async loadFile() {

@@ -1,3 +1,4 @@
+import { type Display, screen } from "electron";
 import { expect, it, vi } from "vitest";
 import type * as shell from "../surfaces/fake-shell.fixture.ts";
 import { windowState } from "../surfaces/window-state.ts";
@@ -36,4 +37,12 @@ it("comes back onto a screen that is there, wherever it was when it was closed",
   window.bounds = { ...bounds, x: -1500 };
   toggleMainWindow();
   expect(window.bounds.x).toBeGreaterThan(0);
+});
+
+it("has its buttons on the screen, also where large text leaves little of that", () => {
+  const workArea = { x: 0, y: 0, width: 960, height: 500 };
+  vi.spyOn(screen, "getPrimaryDisplay").mockReturnValue({ workArea } as Display);
+  createMainWindow();
+  const window = windowState.windows.main as unknown as shell.BrowserWindow;
+  expect(window.bounds.height).toBeLessThan(workArea.height);
 });

@@ -26,9 +26,9 @@ import {
 } from "../surfaces/surface-window.ts";
 import { getLiveWindow, sendToSurface, windowState } from "../surfaces/window-state.ts";
 import {
+  fitOntoScreen,
+  getMainWindowMinimum,
   keepMainWindowMaximized,
-  MAIN_WINDOW_MIN_HEIGHT,
-  MAIN_WINDOW_MIN_WIDTH,
   resetOnboardingMode,
 } from "./main-window-onboarding.ts";
 import { showTrayBalloon } from "./tray-icon.ts";
@@ -81,11 +81,16 @@ export function createMainWindow(
 ): void {
   const settings: Partial<AppConfig["app"]["window"]> = cfg?.app?.window ?? {};
   const icon = createAppIconImage();
+  const [width, height] = fitOntoScreen(
+    settings.width || DEFAULT_WIDTH,
+    settings.height || DEFAULT_HEIGHT,
+  );
+  const [minWidth, minHeight] = getMainWindowMinimum();
   const window = new BrowserWindow({
-    width: settings.width || DEFAULT_WIDTH,
-    height: settings.height || DEFAULT_HEIGHT,
-    minWidth: MAIN_WINDOW_MIN_WIDTH,
-    minHeight: MAIN_WINDOW_MIN_HEIGHT,
+    width,
+    height,
+    minWidth,
+    minHeight,
     // Until the page paints; a white flash in a dark room would be the first thing to be seen.
     backgroundColor: getTitleBarOverlay().color,
     resizable: settings.resizable !== false,
