@@ -134,7 +134,7 @@ it("follows a dictation from the button to the list, and survives the engine", a
     script.answers.invokeEngine = { ok: false, error: "The voice engine is starting." };
   });
   // Right after "Stop" it would count as the second press of a double click.
-  await page.waitForTimeout(500);
+  await page.waitForTimeout(800);
   await page.getByRole("button", { name: "Start transcription" }).click();
   await page.getByRole("alert").waitFor();
   await page.close();

@@ -180,10 +180,16 @@ it("breaks the turn of somebody who speaks for long, and loses no word of it", a
   expect(texts.join("")).toBe(`[00:00]Speaker A: ${sentences.join(" ")}`);
 });
 
-it("begins no meeting with the second press of a double click that ends one", async () => {
+it("begins no meeting with the second press of a slow double click that ends one", async () => {
   await show(RUNNING);
   const toggle = page.getByRole("button", { name: "Stop Meeting" });
   const before = (await commands()).length;
-  await toggle.dblclick();
+  await toggle.evaluate((button: HTMLElement) => {
+    const now = performance.now();
+    for (const pauseMs of [0, 700]) {
+      performance.now = () => now + pauseMs;
+      button.click();
+    }
+  });
   expect((await commands()).length).toBe(before + 1);
 });

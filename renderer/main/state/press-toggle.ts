@@ -1,4 +1,5 @@
-const DOUBLE_CLICK_MS = 500;
+/** Unsteady hands take up to 0.7 s. Whoever waits for "Start", to begin anew, is hardly sooner. */
+const DOUBLE_CLICK_MS = 800;
 
 let endedAtMs = -Infinity;
 
