@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { buildDictationV2Context } from "../renderer/engine/cloud/cloud-dictation.ts";
 import { ENTITLEMENT_KEYS, signedOutAuthState } from "../src/shared/cloud/account.ts";
 import { type AppConfig, SETTINGS_SECTION_IDS } from "../src/shared/settings/app-config.ts";
 import { DEFAULT_CONFIG } from "../src/shared/settings/config-defaults.ts";
@@ -288,6 +289,17 @@ it("takes custom words as they come, says which rule can't work, and cuts nothin
   await page.getByText("This matches nothing.").waitFor();
   await pattern.fill("C\\+\\+");
   await page.getByText("This matches nothing.").waitFor({ state: "detached" });
+  await page.close();
+});
+
+it("tells what goes to the cloud with a dictation, and of nothing else", async () => {
+  const page = await openSettings();
+  await open(page, "privacy");
+  const told = await page.getByText(/^Dictation: Your audio/).textContent();
+  const sent = buildDictationV2Context({ processName: "editor", title: "a letter" });
+  const named = { app: "which app and window", editor: "cursor", screen: "screenshot" };
+  const isTold = Object.entries(named).map(([part, words]) => [part, told?.includes(words)]);
+  expect(isTold).toEqual(Object.keys(named).map((part) => [part, part in sent]));
   await page.close();
 });
 

@@ -37,7 +37,7 @@ function CloudProcessingDetails() {
       <PrivacyDetails title="What is sent for cloud processing?">
         <Topic name="Dictation">
           Your audio, when it is transcribed in the cloud. Writing improvements can also send the
-          transcript or the text to rewrite, what stands around the cursor, your language, and
+          transcript or the text to rewrite, which app and window you are in, your language, and
           personalization such as vocabulary and writing preferences. With Local, this work is done
           on this device; your custom words and replace rules are still synced with your account.
         </Topic>
