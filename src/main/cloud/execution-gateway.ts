@@ -27,12 +27,22 @@ const TASKS: readonly string[] = ["transcription", "dictation", "copilot"];
 /** Opens the cloud session under which a voice request sends its audio. */
 export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
   const installation = createInstallationIdStore(app.getPath("userData"));
+  const unsavedId = randomUUID();
+
+  /** A full disk has no room for a new one, and must keep nobody from speaking. */
+  function getInstallationId(): string {
+    try {
+      return installation.get();
+    } catch {
+      return unsavedId;
+    }
+  }
 
   async function create(payload: ExecutionSessionRequest): Promise<ExecutionSession> {
     const startedAtMs = Date.now();
     const policy = ctx.getRuntimePolicy();
     const client = {
-      installationId: installation.get(),
+      installationId: getInstallationId(),
       appVersion: policy.appVersion.slice(0, MAX_VERSION_CHARS),
     };
     const body: ExecutionSessionBody = {

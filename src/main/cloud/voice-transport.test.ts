@@ -1,4 +1,8 @@
+import { mkdirSync, rmSync } from "node:fs";
+import path from "node:path";
+import { app } from "electron";
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { createPlainRegistry } from "../../../dev/cloud/plain-registry.ts";
 import { startSignedInCloud } from "../../../dev/cloud/signed-in-cloud.ts";
 import { speak } from "../../../dev/cloud/spoken.ts";
 import {
@@ -9,6 +13,7 @@ import {
   type RealtimeServerFrame,
   workflowInputForTask,
 } from "../../shared/cloud/protocol.ts";
+import { register } from "./execution-gateway.ts";
 
 vi.mock("electron", () => import("../../../dev/cloud/plain-shell.ts"));
 // Speech recognition shares the machine with every other test.
@@ -22,9 +27,10 @@ type SignedInCloud = Awaited<ReturnType<typeof startSignedInCloud>>;
 let cloud: SignedInCloud["cloud"];
 let shell: SignedInCloud["shell"];
 let sockets: SignedInCloud["sockets"];
+let ctx: SignedInCloud["ctx"];
 
 beforeAll(async () => {
-  ({ cloud, shell, sockets } = await startSignedInCloud());
+  ({ cloud, shell, sockets, ctx } = await startSignedInCloud());
 });
 afterAll(() => cloud.stop());
 
@@ -121,6 +127,18 @@ test("a session request survives a token that ended early, and is refused with t
   );
   cloud.script.refuseNext({ ...refusal, status: 502 });
   await expect(openSession("realtime").catch(String)).resolves.toBe("http_502: No words left.");
+});
+
+test("a new installation can open a session while the disk is full", async () => {
+  const file = path.join(app.getPath("userData"), "installation-id");
+  rmSync(file, { force: true });
+  // Nobody can write a file there.
+  mkdirSync(file);
+  const { registry, invoke } = createPlainRegistry();
+  register(ctx, registry);
+  const opened = invoke("execution-session-create", { task: "transcription", traceId: requestId });
+  expect((await opened).requestId).toBe(requestId);
+  rmSync(file, { recursive: true });
 });
 
 describe("a streamed recording", () => {
