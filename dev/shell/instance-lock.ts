@@ -2,8 +2,10 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   renameSync,
   rmSync,
+  symlinkSync,
   watch,
   writeFileSync,
 } from "node:fs";
@@ -40,17 +42,20 @@ export function takeInstanceLock(
   onSecondInstance: (second: SecondInstance) => void,
 ): InstanceLock | null {
   const folder = join(userData, "shell-instance");
-  const lockFile = join(folder, "owner");
-  mkdirSync(folder, { recursive: true });
+  const lockFile = join(folder, "lock");
   const self = identify(process.pid);
   while (true) {
     try {
-      writeFileSync(lockFile, self, { flag: "wx" });
+      mkdirSync(folder, { recursive: true });
+      // As Chromium's: there is room for a link also on a full disk.
+      symlinkSync(self, lockFile);
       break;
-    } catch {
+    } catch (error) {
+      // Whoever can't write gets none either.
+      if ((error as NodeJS.ErrnoException).code !== "EEXIST") return null;
       let owner = "";
       try {
-        owner = readFileSync(lockFile, "utf8");
+        owner = readlinkSync(lockFile);
       } catch {
         continue;
       }

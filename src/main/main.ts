@@ -6,7 +6,7 @@ import { restoreSystemAudioBeforeQuit } from "./native/system-audio-ducking.ts";
 import { moveDevelopmentFolders } from "./startup/development-folders.ts";
 import { closeDataFolderToOthers } from "./startup/private-data-folder.ts";
 import { prepareToQuit, shutDownController } from "./startup/quit-sequence.ts";
-import { runReadySequence } from "./startup/ready-sequence.ts";
+import { quitWithoutLock, runReadySequence } from "./startup/ready-sequence.ts";
 import { getMainWindow } from "./surfaces/window-state.ts";
 import { initMainSentry } from "./telemetry/crash-reports.ts";
 import { markAppQuitting, showMainWindow } from "./windows/main-window.ts";
@@ -64,5 +64,5 @@ if (app.requestSingleInstanceLock()) {
   });
   app.whenReady().then(runReadySequence);
 } else {
-  app.quit();
+  quitWithoutLock();
 }
