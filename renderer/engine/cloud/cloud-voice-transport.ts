@@ -106,7 +106,11 @@ export function createCloudVoiceTransport({
   function listenLive(session: ExecutionSession): RealtimeSession {
     const live = createRealtimeSession(session, getTask(), {
       ...onAnswer,
-      onRefusal,
+      onRefusal: (refusal) => {
+        // Words that were understood until then are written all the same.
+        if (!refusal.transcript) failure = refusal;
+        onRefusal();
+      },
       onTranscript: (heard, { final }) => {
         text = heard;
         const shown = normalizeLiveTranscriptPreview(heard, { collapseWhitespace: true });

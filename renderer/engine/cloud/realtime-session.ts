@@ -50,7 +50,7 @@ export interface RealtimeSessionHandlers {
   onDelivery?: (delivery: OutputDelivery) => void;
   onToken?: (text: string) => void;
   /** The plan was used up in mid-sentence: nobody hears what is said from now on. */
-  onRefusal?: () => void;
+  onRefusal?: (refusal: CloudStreamError) => void;
   /** A first in the life of the connection, for the trace. */
   onStage?: (name: string, startedAtMs: number) => void;
 }
@@ -271,7 +271,7 @@ export function createRealtimeSession(
       }
       finish(REALTIME_CLOSE.finished);
       answer.reject(error);
-      if (!stopFrame) handlers.onRefusal?.();
+      if (!stopFrame) handlers.onRefusal?.(error);
       return;
     }
     const result = reader.getResult();
@@ -285,7 +285,7 @@ export function createRealtimeSession(
   }
 
   /** Any other failure leaves the audio as good as it was, and an upload may fare better. */
-  function isLastWord(error: unknown): boolean {
+  function isLastWord(error: unknown): error is CloudStreamError {
     if (!(error instanceof CloudStreamError)) return false;
     const isAboutWords = error.transcript !== "" || isNoVoiceFailureMessage(error);
     return isAccountLimit(error) || (stopFrame !== null && isAboutWords);

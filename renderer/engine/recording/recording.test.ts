@@ -981,7 +981,8 @@ function answerLive(
         receivedSamples += (data as Uint8Array).length / 2;
         answer(socketId, { type: "audio.ack", receivedSamples });
         const error = { code: "quota_exhausted", message: "Limit reached." };
-        if (isPlanUsedUp) answer(socketId, { type: "error", ...head, error });
+        const transcript = { text };
+        if (isPlanUsedUp) answer(socketId, { type: "error", ...head, error, transcript });
         return;
       }
       const frame: RealtimeClientFrame = JSON.parse(data);
@@ -1091,17 +1092,34 @@ test.each([
   expect(saved).toMatchObject([{ status: "error", audio: { mimeType: "audio/wav" } }]);
 });
 
-test("whoever speaks when their plan is used up is told so at once, and stopped", async () => {
+test.each([
+  { spokenMs: 2000 },
+  // As short as a key that was touched by mistake.
+  { spokenMs: 300 },
+])(
+  "whoever speaks when their plan is used up is told so at once: $spokenMs ms",
+  async ({ spokenMs }) => {
+    sendToCloud();
+    answerLive("", { isPlanUsedUp: true });
+    await toggleRecording("dictation");
+    await hold(spokenMs);
+    sendChunk(new Uint8Array(4));
+    await until(() => saved.length > 0);
+    expect(saved).toMatchObject([{ status: "error", audio: { mimeType: "audio/wav" } }]);
+    expect(api.showDesktopNotification).toHaveBeenCalledExactlyOnceWith(
+      expect.objectContaining({ title: "Account limit reached" }),
+    );
+  },
+);
+
+test("what was understood before the plan was used up is written", async () => {
   sendToCloud();
-  answerLive("never heard", { isPlanUsedUp: true });
+  answerLive("half a sentence", { isPlanUsedUp: true });
   await toggleRecording("dictation");
   await hold(2000);
   sendChunk(new Uint8Array(4));
   await until(() => saved.length > 0);
-  expect(saved).toMatchObject([{ status: "error", audio: { mimeType: "audio/wav" } }]);
-  expect(api.showDesktopNotification).toHaveBeenCalledExactlyOnceWith(
-    expect.objectContaining({ title: "Account limit reached" }),
-  );
+  expect(api.pasteText).toHaveBeenCalledWith("half a sentence", expect.anything());
 });
 
 test("a long answer may take its time while its words arrive", async () => {
