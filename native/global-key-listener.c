@@ -417,12 +417,14 @@ static bool is_desktop_in_front(Display *display, Window front, const char *prog
 
 /*
  * Chromium's menus read the keys of the window below them. Emacs' name no type: once the keyboard is taken, any
- * window that the program in front shows beside it may be one.
+ * window that the program in front shows beside it may be one. And one that hides it is a locked screen.
  */
 static bool is_menu_shown(Display *display, Window front, bool has_keyboard) {
   Window root, parent, *windows = NULL;
   unsigned count = 0;
   bool is_shown = false;
+  XWindowAttributes own = {0};
+  XGetWindowAttributes(display, front, &own);
   if (!XQueryTree(display, DefaultRootWindow(display), &root, &parent, &windows, &count)) return false;
   for (unsigned i = 0; i < count && !is_shown; i++) {
     XWindowAttributes window;
@@ -430,8 +432,9 @@ static bool is_menu_shown(Display *display, Window front, bool has_keyboard) {
     if (!XGetWindowAttributes(display, windows[i], &window) || window.map_state != IsViewable) continue;
     read_property(display, windows[i], window_type, &type);
     is_shown = type == menu_types[0] || type == menu_types[1] || type == menu_types[2];
-    if (has_keyboard && windows[i] != front && windows[i] >> OWN_BITS == front >> OWN_BITS)
-      is_shown |= window.override_redirect && window.width > 1;
+    if (!has_keyboard || windows[i] == front || !window.override_redirect || window.class != InputOutput) continue;
+    bool is_beside = windows[i] >> OWN_BITS == front >> OWN_BITS && window.width > 1;
+    is_shown |= is_beside || (window.width >= own.width && window.height >= own.height);
   }
   if (windows) XFree(windows);
   return is_shown;

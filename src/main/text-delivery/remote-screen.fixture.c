@@ -1,26 +1,29 @@
 /*
  * As programs that show another computer on a full screen: takes mouse and keyboard, and passes all keys on. After a V
- * its own menu is open.
+ * its own menu is open. With any argument it is a locked screen, which hides the program in front and takes its keys.
  */
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
 #include <stdio.h>
 #include <string.h>
 
-int main(void) {
+int main(int count, char **arguments) {
+  (void)arguments;
+  Bool is_lock = count > 1;
   Display *display = XOpenDisplay(NULL);
   Window root = DefaultRootWindow(display);
   int width = DisplayWidth(display, 0), height = DisplayHeight(display, 0);
   Window screen = XCreateSimpleWindow(display, root, 0, 0, width, height, 0, 0, 0);
   Window menu = XCreateSimpleWindow(display, root, 0, 0, 100, 100, 0, 0, 0);
   XChangeWindowAttributes(display, menu, CWOverrideRedirect, &(XSetWindowAttributes){.override_redirect = True});
+  XChangeWindowAttributes(display, screen, CWOverrideRedirect, &(XSetWindowAttributes){.override_redirect = is_lock});
   XSetClassHint(display, screen, &(XClassHint){"remote-screen", "remote-screen"});
   XSelectInput(display, screen, KeyPressMask | ExposureMask);
   XMapRaised(display, screen);
   for (XEvent event;;) {
     XNextEvent(display, &event);
     if (event.type == Expose) {
-      XSetInputFocus(display, screen, RevertToParent, CurrentTime);
+      if (!is_lock) XSetInputFocus(display, screen, RevertToParent, CurrentTime);
       XGrabPointer(display, screen, True, 0, GrabModeAsync, GrabModeAsync, None, None, CurrentTime);
       XGrabKeyboard(display, screen, True, GrabModeAsync, GrabModeAsync, CurrentTime);
       XSync(display, False);
