@@ -109,6 +109,13 @@ test("the sign-in page of a hotel is a lost network, not an answer", async () =>
   }
 });
 
+test("the sign-in page of a hotel holds no connection once it is refused", async () => {
+  const headers = { "content-type": "text/html" };
+  const { address, requests } = await serve(() => 200, headers, new Uint8Array(20_000_000));
+  await expect(electronNetFetch(address)).rejects.toThrow("fetch failed");
+  await vi.waitFor(() => expect(requests[0]?.socket.destroyed).toBe(true));
+});
+
 test("no answer fills the memory, however small it comes", async () => {
   const headers = { "content-encoding": "gzip" };
   const honest = await serve(() => 200, headers, gzipSync("[".repeat(5_000_000)));

@@ -112,6 +112,8 @@ function refuseSignInPage(response: Response): Response {
   const { ok, status, headers } = response;
   const isPage = /html/i.test(headers.get("content-type") ?? "");
   if (status === NETWORK_SIGN_IN_STATUS || (isPage && (ok || status === 401 || status === 403))) {
+    // One that nobody reads to its end would keep its connection, and there are only a few for each host.
+    void response.body?.cancel();
     throw new TypeError("fetch failed: the network answered with a page of its own");
   }
   return response;
