@@ -174,7 +174,7 @@ export async function createRealtimePcmRecorder(
   processor.port.onmessage = ({ data }: MessageEvent) => {
     if (disposed) return;
     if (data?.type === "flushed") flushed.resolve();
-    if (data?.type === "hearing") waitForSlowMicrophone(microphone).then(hearing.resolve);
+    if (data?.type === "hearing") waitForSlowMicrophone(microphone).then(() => hearing.resolve());
     if (data?.type === "chunk" && data.audio instanceof ArrayBuffer) {
       onChunk?.(new Uint8Array(data.audio));
     }

@@ -46,8 +46,12 @@ async function openNextMicrophone(
     const chosen = await acquireMeetingMicStream(preset);
     if (isHeard) {
       // Until a headset has connected, the one before it hears more. The end of the meeting closes both.
-      const connected = waitForSlowMicrophone(chosen.stream.getAudioTracks()[0]);
-      await untilAborted(connected, signal, () => new Error("Ended.")).catch(() => {});
+      const connecting = waitForSlowMicrophone(chosen.stream.getAudioTracks()[0]);
+      const ended = () => new Error("The meeting has ended.");
+      if (!(await untilAborted(connecting, signal, ended).catch(() => false))) {
+        stopStreamTracks(chosen.stream);
+        throw new Error("The microphone gives no sound.");
+      }
     }
     return chosen;
   } catch (error) {

@@ -557,6 +557,16 @@ test("a microphone that comes back after the meeting is closed at once", async (
   expect(controller.toasts).toEqual([]);
 });
 
+test("a headset that gives no sound takes the place of no microphone that hears", async () => {
+  await toggle();
+  const before = [...openTracks];
+  connectSlowly();
+  chooseMicrophone("headset");
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(openTracks).toEqual(before);
+  await toggle();
+});
+
 test("a microphone that is still connecting is closed with its meeting", async () => {
   await toggle();
   connectSlowly();
