@@ -11,7 +11,7 @@ async function openPanel() {
   )) as unknown as typeof import("../surfaces/fake-shell.fixture.ts");
   const { setIpcRegistry } = await import("../surfaces/window-state.ts");
   const panel = await import("./panel-sessions.ts");
-  const { getPanelWindow } = await import("./panel-window.ts");
+  const { getPanelWindow, keepPanelInSight } = await import("./panel-window.ts");
   const sent: [channel: string, payload: Record<string, unknown>][] = [];
   setIpcRegistry({
     send: (_window: unknown, channel: string, payload: Record<string, unknown>) =>
@@ -38,6 +38,10 @@ async function openPanel() {
     ready: () => panel.setPanelReady(getPanelWindow()),
     apply: (sessionId: number) => panel.markPanelSessionApplied(getPanelWindow(), sessionId),
     window: () => getPanelWindow() as unknown as InstanceType<typeof shell.BrowserWindow>,
+    changeScreen: (width: number, height: number) => {
+      shell.screen.getPrimaryDisplay().workArea = { x: 0, y: 0, width, height };
+      keepPanelInSight();
+    },
   };
 }
 
@@ -169,6 +173,25 @@ it("leaves a panel in sight where the user has put it, and brings a hidden one t
   panel.hidePanelWindow();
   open();
   expect(panel.window().getBounds()).toEqual(corner);
+});
+
+it("stays in sight on a projector's smaller picture, and then goes back to its corner", async () => {
+  const panel = await openPanel();
+  const sessionId = panel.show({ deferPanelFocus: true });
+  panel.ready();
+  panel.apply(sessionId);
+  const corner = panel.window().getBounds();
+  panel.changeScreen(1280, 720);
+  const { x, y, width, height } = panel.window().getBounds();
+  expect(x + width).toBeLessThan(1280);
+  expect(y + height).toBeLessThan(720);
+  panel.changeScreen(1920, 1040);
+  expect(panel.window().getBounds()).toEqual(corner);
+
+  const chosen = { ...corner, x: 300, y: 200 };
+  panel.window().setBounds(chosen);
+  panel.changeScreen(1280, 720);
+  expect(panel.window().getBounds()).toEqual(chosen);
 });
 
 it("lets no late picture in once its user wants none", async () => {

@@ -3,6 +3,7 @@ import { overlaps } from "../../shared/overlay/overlay-geometry.ts";
 import { activateWindowByHwnd } from "../native/activate-window.ts";
 import { getActiveWindowInfo } from "../native/active-window.ts";
 import { isDictationRecording } from "../overlay/overlay-state.ts";
+import { isSameRectangle } from "../overlay/overlay-window-policy.ts";
 import { getOverlayReach } from "../overlay/placement/overlay-reach.ts";
 import { attachEditableContextMenu } from "../surfaces/editable-context-menu.ts";
 import {
@@ -85,11 +86,36 @@ export function findPanelBounds(area: Rectangle, overlay: Rectangle): Rectangle 
   return [corner, above, beside].find(isFree) ?? corner;
 }
 
+/** Where the panel came up last. It stands somewhere else once the user has moved it. */
+let placedBounds: Rectangle | null = null;
+
+function placePanelWindow(window: BrowserWindow): void {
+  placedBounds = findPanelBounds(screen.getPrimaryDisplay().workArea, getOverlayReach());
+  window.setBounds(placedBounds, false);
+}
+
 /** A panel comes up on the primary display; one in sight stays as the user has it. */
 export function positionPanelWindow(window: BrowserWindow | null): void {
   if (!isLiveWindow(window) || window.isVisible() || window.isMaximized()) return;
-  const { workArea } = screen.getPrimaryDisplay();
-  window.setBounds(findPanelBounds(workArea, getOverlayReach()), false);
+  placePanelWindow(window);
+}
+
+/**
+ * For changes of the displays: when a screen becomes smaller, window managers of X11 leave only an
+ * edge of what stood beyond. Windows and macOS move such a window themselves, and back again.
+ */
+export function keepPanelInSight(): void {
+  if (process.platform !== "linux") return;
+  const window = getPanelWindow();
+  if (!window?.isVisible() || window.isMinimized() || window.isMaximized()) return;
+  const bounds = window.getBounds();
+  const { x, y, width, height } = screen.getDisplayMatching(bounds).workArea;
+  const isInSight =
+    bounds.x >= x &&
+    bounds.y >= y &&
+    bounds.x + bounds.width <= x + width &&
+    bounds.y + bounds.height <= y + height;
+  if (!isInSight || isSameRectangle(bounds, placedBounds)) placePanelWindow(window);
 }
 
 const focusLease = createPanelFocusLeaseManager({

@@ -10,6 +10,7 @@ import { logStartup } from "../app/startup-log.ts";
 import { applyNativeTheme } from "../app/theme.ts";
 import { type AppUpdater, createAppUpdater } from "../cloud/app-updater.ts";
 import { configureCloudUpdates } from "../cloud/cloud-fetch.ts";
+import { keepPanelInSight } from "../copilot-panel/panel-window.ts";
 import { openHistory } from "../history/open-history.ts";
 import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import { localRealtimeWarmupCoordinator } from "../models/local-realtime-warmup.ts";
@@ -117,9 +118,13 @@ function tellOfNewHistory(): void {
 }
 
 function watchDesktop(options: PowerEventsOptions): void {
-  screen.on("display-metrics-changed", () => positionOverlayWindow());
-  screen.on("display-added", () => positionOverlayWindow());
-  screen.on("display-removed", () => positionOverlayWindow());
+  const placeWindows = () => {
+    keepPanelInSight();
+    positionOverlayWindow();
+  };
+  screen.on("display-metrics-changed", placeWindows);
+  screen.on("display-added", placeWindows);
+  screen.on("display-removed", placeWindows);
   const power = createPowerEvents(options);
   powerMonitor.on("suspend", power.handleSuspend);
   powerMonitor.on("lock-screen", power.handleLockScreen);
