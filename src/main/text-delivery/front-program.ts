@@ -14,8 +14,8 @@ export type FrontProgram = {
   isTerminal?: boolean;
   /** Pastes what was selected last, in place of the clipboard. */
   wantsSelection?: boolean;
-  /** Pastes what it has copied itself, until it hears that the clipboard has a new owner. */
-  isSlow?: boolean;
+  /** Pastes what it has copied itself, until it hears that the clipboard has a new owner: how long that takes. */
+  clipboardNewsMs?: number;
 };
 
 const CTRL_V: FrontProgram = { keys: ["Ctrl", "V"] };
@@ -38,7 +38,14 @@ const PASTE_WAYS: readonly [programs: RegExp, way: FrontProgram][] = [
     /kitty|alacritty|ghostty|tilix|tilda|guake|sakura|blackbox|contour|kgx|hyper|tabby|\bwarp$/i,
     TERMINAL,
   ],
-  [/^(libreoffice|soffice)/i, { ...CTRL_V, isSlow: true }],
+  // Half of it was enough on a machine that had nothing else to do.
+  [/^(libreoffice|soffice)/i, { ...CTRL_V, clipboardNewsMs: 30 }],
+  // They show another computer, which gets the keys at once and hears of the clipboard by a program of its own: that
+  // took up to 45 ms where both were the same machine.
+  [
+    /vnc|freerdp|rdesktop|remmina|krdc|(virt|remote)-viewer|virtualbox|vmware/i,
+    { ...CTRL_V, clipboardNewsMs: 100 },
+  ],
 ];
 
 export async function readFrontProgram(): Promise<FrontProgram> {

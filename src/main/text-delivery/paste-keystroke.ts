@@ -8,8 +8,6 @@ import type { FrontProgram } from "./front-program.ts";
 
 const PASTE_TIMEOUT_MS = 2500;
 const PASTE_INSERT_TIMEOUT_MS = 2200;
-/** Half of it was enough on a machine that had nothing else to do. */
-const CLIPBOARD_NEWS_MS = 30;
 /** How long the other program takes, once the keys are pressed, to fetch the text and draw it. */
 const PASTE_LANDING_MS = 25;
 
@@ -19,8 +17,12 @@ const isAnyKeyHeld = (): boolean => registerHotkey.getPressedGestureKeys().lengt
  * On Linux. Null when a held key was in the way, or another window came to the front, so that nothing
  * was pasted. False: the program in front hangs.
  */
-export async function pressPaste({ window, keys, isSlow }: FrontProgram): Promise<boolean | null> {
-  if (isSlow) await delay(CLIPBOARD_NEWS_MS);
+export async function pressPaste({
+  window,
+  keys,
+  clipboardNewsMs,
+}: FrontProgram): Promise<boolean | null> {
+  if (clipboardNewsMs) await delay(clipboardNewsMs);
   const { sent, taken } = await keyListener.ask("paste", { window, keys });
   if (sent !== true) return null;
   keepClipboardForPaste();

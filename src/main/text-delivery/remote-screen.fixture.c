@@ -1,11 +1,15 @@
 /*
- * As programs that show another computer on a full screen: takes mouse and keyboard, and passes all keys on. After a V
- * its own menu is open. With any argument it is a locked screen, which hides the program in front and takes its keys.
+ * As programs that show another computer on a full screen: takes mouse and keyboard, and passes all keys on. The other
+ * computer hears of a new clipboard a moment later than of a key. After a V its own menu is open. With any argument it
+ * is a locked screen, which hides the program in front and takes its keys.
  */
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
+#include <X11/extensions/Xfixes.h>
 #include <stdio.h>
 #include <string.h>
+
+#define CLIPBOARD_NEWS_MS 80
 
 int main(int count, char **arguments) {
   (void)arguments;
@@ -17,11 +21,17 @@ int main(int count, char **arguments) {
   Window menu = XCreateSimpleWindow(display, root, 0, 0, 100, 100, 0, 0, 0);
   XChangeWindowAttributes(display, menu, CWOverrideRedirect, &(XSetWindowAttributes){.override_redirect = True});
   XChangeWindowAttributes(display, screen, CWOverrideRedirect, &(XSetWindowAttributes){.override_redirect = is_lock});
-  XSetClassHint(display, screen, &(XClassHint){"remote-screen", "remote-screen"});
+  XSetClassHint(display, screen, &(XClassHint){"remote-screen", "TigerVNC Viewer"});
   XSelectInput(display, screen, KeyPressMask | ExposureMask);
+  int first_event, first_error;
+  Time copied = 0;
+  XFixesQueryExtension(display, &first_event, &first_error);
+  Atom clipboard = XInternAtom(display, "CLIPBOARD", False);
+  XFixesSelectSelectionInput(display, screen, clipboard, XFixesSetSelectionOwnerNotifyMask);
   XMapRaised(display, screen);
   for (XEvent event;;) {
     XNextEvent(display, &event);
+    if (event.type == first_event + XFixesSelectionNotify) copied = ((XFixesSelectionNotifyEvent *)&event)->timestamp;
     if (event.type == Expose) {
       if (!is_lock) XSetInputFocus(display, screen, RevertToParent, CurrentTime);
       XGrabPointer(display, screen, True, 0, GrabModeAsync, GrabModeAsync, None, None, CurrentTime);
@@ -32,7 +42,7 @@ int main(int count, char **arguments) {
     if (event.type == KeyPress) {
       const char *key = XKeysymToString(XLookupKeysym(&event.xkey, 0));
       if (strcmp(key, "v") == 0) XMapRaised(display, menu), XSync(display, False);
-      puts(key);
+      puts(event.xkey.time - copied < CLIPBOARD_NEWS_MS && strcmp(key, "v") == 0 ? "v, with the text before" : key);
     }
     fflush(stdout);
   }

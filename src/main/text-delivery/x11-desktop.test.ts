@@ -183,7 +183,7 @@ describe.skipIf(missing.length > 0)("on an X11 desktop", () => {
   async function coverScreen(...kind: "locked"[]) {
     const program = path.join(folder, "remote-screen");
     const source = path.join(import.meta.dirname, "remote-screen.fixture.c");
-    execFileSync("cc", [source, "-o", program, "-lX11"], LIMITED);
+    execFileSync("cc", [source, "-o", program, "-lX11", "-lXfixes"], LIMITED);
     const screen = spawn(program, kind, { stdio: ["ignore", "pipe", "ignore"] });
     onTestFinished(() => void screen.kill());
     let pressed = "";
@@ -194,7 +194,7 @@ describe.skipIf(missing.length > 0)("on an X11 desktop", () => {
     return { screen, readKeys: () => pressed };
   }
 
-  it("writes into another computer's full screen, but into no menu", async () => {
+  it("writes the new text into another computer's full screen, but into no menu", async () => {
     const { screen, readKeys } = await coverScreen();
     expect((await pasteText("text")).deliveryError).toBeUndefined();
     await vi.waitFor(() => expect(readKeys()).toContain("Control_L\nv\n"));
