@@ -102,6 +102,18 @@ it("keeps the latest words of a running request, and tells once that somebody wa
   expect(startAgain().turnIntoEntries()).toBe(false);
 });
 
+it("tells that somebody was cut short also while a backup locks the history", () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  show("a", "one");
+  pass(1000);
+  vi.spyOn(store, "insertEntry").mockImplementationOnce(() => {
+    throw new Error("database is locked");
+  });
+  expect(startAgain().turnIntoEntries()).toBe(true);
+  pass(2000);
+  expect(readEntries()).toEqual(["one"]);
+});
+
 it("tells at the next start, once, of what Tovrin was closed over", () => {
   const say = (requestId: string, words: string, errorMessage: string) => {
     show(requestId, words);

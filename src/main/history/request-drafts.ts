@@ -127,8 +127,9 @@ export function createRequestDrafts(
     }
     const audio = sound && isShort(sound) ? readAsWav(sound) : null;
     const audioDurationMs = entry.audioDurationMs || (sound && getDurationMs(sound));
-    store.insertEntry({ ...entry, audio, audioDurationMs });
+    // Also while another program, such as a backup, locks the history: it has them soon.
     wasCutShort ||= entry.errorMessage === UNFINISHED_MESSAGE;
+    store.insertEntry({ ...entry, audio, audioDurationMs });
     finish(requestId, audio !== null);
   }
 
