@@ -1,9 +1,12 @@
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
+import { awaitWithTimeout } from "../../src/shared/await-with-timeout.ts";
 import type { Desktop } from "../../tests/harness/desktop.ts";
 import { openTerminal } from "../../tests/harness/open-program.ts";
 
 const runCommand = promisify(execFile);
+
+const ANSWER_TIMEOUT_MS = 30_000;
 
 /** A program into which people dictate. */
 export interface TextWindow {
@@ -29,13 +32,19 @@ export async function openTextWindows(
   const terminal = openTerminal(desktop);
   const focusTerminal = await focusOnFront();
   await focusField();
+  const readField = async () => {
+    const answer = await awaitWithTimeout(desktop.readText(), ANSWER_TIMEOUT_MS, null);
+    // Chromium pastes for ever when the owner of the clipboard is killed meanwhile.
+    if (!answer) throw new Error("The text field's page hangs: this day can't go on.");
+    return answer.text;
+  };
   let clearedLength = 0;
   return {
     windows: [
       {
         name: "text field",
         focus: focusField,
-        readText: async () => (await desktop.readText()).text,
+        readText: readField,
         clear: desktop.clearText,
       },
       {
