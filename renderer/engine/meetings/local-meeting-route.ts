@@ -102,7 +102,7 @@ export async function startLocalMeetingRealtime(meeting: RunningMeeting): Promis
 
   function followProgress(takenCount: number): void {
     session.takenCount = takenCount;
-    session.tookLastAtMs = Date.now();
+    session.tookLastAtMs = performance.now();
     const { from, frame } = pieceAt(session, takenCount - 1);
     heardUntil = Math.max(heardUntil, frame + takenCount - from);
     forgetUntil(heardUntil - MAX_HEARD_FRAMES);
@@ -167,7 +167,7 @@ export async function startLocalMeetingRealtime(meeting: RunningMeeting): Promis
       .map((utterance) => ({ ...utterance, isFinal: true }));
     nextToSend = firstKept;
     framesThatMayWait = Math.max(MAX_FRAMES_BEHIND, keptFrames.length);
-    next.tookLastAtMs = Date.now();
+    next.tookLastAtMs = performance.now();
     next.isOpen = true;
     sendWaiting();
   }
@@ -212,7 +212,7 @@ export async function startLocalMeetingRealtime(meeting: RunningMeeting): Promis
   function catchUp(): void {
     const isBehind = countFrames() - nextToSend > framesThatMayWait;
     if (!session.isOpen || !isBehind) return;
-    const isStuck = Date.now() - session.tookLastAtMs > MAX_SILENCE_MS;
+    const isStuck = performance.now() - session.tookLastAtMs > MAX_SILENCE_MS;
     if (isStuck) replace(session, "The recogniser no longer answers.");
     else skipTo(countFrames() - FRAMES_AFTER_SKIP);
   }
@@ -229,9 +229,9 @@ export async function startLocalMeetingRealtime(meeting: RunningMeeting): Promis
 
   /** Also what was said while no recogniser was there. */
   async function sendRest(): Promise<void> {
-    const giveUpAtMs = Date.now() + MAX_REST_MS;
+    const giveUpAtMs = performance.now() + MAX_REST_MS;
     await opening;
-    while (session.isOpen && nextToSend < countFrames() && Date.now() < giveUpAtMs) {
+    while (session.isOpen && nextToSend < countFrames() && performance.now() < giveUpAtMs) {
       await new Promise((resolve) => setTimeout(resolve, REST_CHECK_MS));
       await opening;
     }
