@@ -10,13 +10,15 @@ const spoken = (id: number, startedAt: string, mode: Activity["mode"] = "dictati
   finalText: "one two three four five six ".repeat(10),
 });
 
-it("counts days where the user is, and speed by what was spoken, over all pages", async () => {
+it("counts days where the user is, and speed by what was spoken", async () => {
   const activity = [
     // Half past midnight in Berlin: three days in a row there, two in London.
-    [spoken(1, "2026-01-04T23:30:00Z"), spoken(2, "2026-01-06T12:00:00Z")],
-    [spoken(3, "2026-01-07T12:00:00Z"), spoken(4, "not a time")],
-    [spoken(1, "2026-01-07T13:00:00Z", "meeting")],
-    [{ ...spoken(5, "2026-01-07T14:00:00Z", "copilot"), finalText: "a long answer ".repeat(40) }],
+    spoken(1, "2026-01-04T23:30:00Z"),
+    spoken(2, "2026-01-06T12:00:00Z"),
+    spoken(3, "2026-01-07T12:00:00Z"),
+    spoken(4, "not a time"),
+    spoken(1, "2026-01-07T13:00:00Z", "meeting"),
+    { ...spoken(5, "2026-01-07T14:00:00Z", "copilot"), finalText: "a long answer ".repeat(40) },
   ];
   const now = Date.parse("2026-01-08T12:00:00Z");
   const count = (timeZone: string) => countAccountUsage({ activity, timeZone, now });
@@ -40,10 +42,23 @@ it("counts of a meeting what was said in it", async () => {
   });
   const heard =
     "[00:03] Ana Lu: Good morning.\n[00:05] Not heard for 0:42\n[00:47] You: Note this: hi";
-  const activity = [[meeting("06", heard), meeting("07", "[00:00] Not heard for 12:30")]];
+  const activity = [meeting("06", heard), meeting("07", "[00:00] Not heard for 12:30")];
   const now = Date.parse("2026-01-07T12:00:00Z");
   expect(await countAccountUsage({ activity, timeZone: "UTC", now })).toMatchObject({
     wordsProduced: 5,
     activeDays: 1,
   });
+});
+
+it("holds nobody up while it counts long texts", async () => {
+  const finalText = "we talked about the plan ".repeat(20_000);
+  const activity = Array.from({ length: 20 }, (_, id) => ({
+    ...spoken(id, "2026-01-07T12:00:00Z"),
+    finalText,
+  }));
+  let turns = 0;
+  const timer = setInterval(() => (turns += 1));
+  await countAccountUsage({ activity, timeZone: "UTC" });
+  clearInterval(timer);
+  expect(turns).toBeGreaterThan(10);
 });

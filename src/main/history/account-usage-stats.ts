@@ -7,14 +7,15 @@ import type { Activity } from "./history-store.ts";
 const TYPING_WORDS_PER_MINUTE = 40;
 const MINUTE_MS = 60_000;
 const DAY_MS = 24 * 60 * MINUTE_MS;
+const TURN_MS = 5;
 
-/** Counts a page in each turn: between two of them hotkeys are read and texts pasted. */
+/** Counts in turns: between two of them hotkeys are read and texts pasted. */
 export async function countAccountUsage({
   activity,
   timeZone,
   now = Date.now(),
 }: {
-  activity: Iterable<Activity[]>;
+  activity: Iterable<Activity>;
   timeZone: string;
   now?: number | Date;
 }): Promise<AccountUsageStats> {
@@ -24,22 +25,24 @@ export async function countAccountUsage({
   let spokenWords = 0;
   let spokenMinutes = 0;
   let savedMinutes = 0;
-  for (const page of activity) {
-    for (const item of page) {
-      const { mode, startedAt, audioDurationMs } = item;
-      const words = countWords(mode === "meeting" ? readSpokenText(item) : item.finalText);
-      if (words === 0) continue;
-      wordsProduced += words;
-      days.add(dayOf(new Date(startedAt)));
-      if (mode === "meeting" || !audioDurationMs) continue;
-      const minutes = audioDurationMs / MINUTE_MS;
-      savedMinutes += words / TYPING_WORDS_PER_MINUTE - minutes;
-      // What the copilot wrote says nothing about how fast its user speaks.
-      if (mode === "copilot" || mode === "copilot-chat") continue;
-      spokenWords += words;
-      spokenMinutes += minutes;
+  let turnEndMs = performance.now() + TURN_MS;
+  for (const item of activity) {
+    if (performance.now() >= turnEndMs) {
+      await nextTurn();
+      turnEndMs = performance.now() + TURN_MS;
     }
-    await nextTurn();
+    const { mode, startedAt, audioDurationMs } = item;
+    const words = countWords(mode === "meeting" ? readSpokenText(item) : item.finalText);
+    if (words === 0) continue;
+    wordsProduced += words;
+    days.add(dayOf(new Date(startedAt)));
+    if (mode === "meeting" || !audioDurationMs) continue;
+    const minutes = audioDurationMs / MINUTE_MS;
+    savedMinutes += words / TYPING_WORDS_PER_MINUTE - minutes;
+    // What the copilot wrote says nothing about how fast its user speaks.
+    if (mode === "copilot" || mode === "copilot-chat") continue;
+    spokenWords += words;
+    spokenMinutes += minutes;
   }
 
   const activeDays = [...days].filter(Number.isFinite).sort((a, b) => a - b);

@@ -403,8 +403,9 @@ it("counts as activity what brought a text and no error", () => {
   });
   const meeting = { mode: "meeting", startedAt: startedAt(3), audioDurationMs: 60_000 };
   expect([...store.readActivity()]).toMatchObject([
-    [{ finalText: "\n" }, { finalText: "a", mode: "dictation" }],
-    [{ finalText: "a", ...meeting }],
+    { finalText: "\n" },
+    { finalText: "a", mode: "dictation" },
+    { finalText: "a", ...meeting },
   ]);
 });
 
