@@ -234,6 +234,9 @@ it("runs on without its history, and quits while the service keeps it waiting", 
     ])`,
   );
   expect(answers).toEqual(Array(6).fill(expect.objectContaining({ error: reason })));
+  // There are no settings either: nobody knows how long it is to be kept, once it can be read.
+  const keptDays = "api.getConfig().then(({ app }) => app.privacy.historyRetentionDays)";
+  expect(await run.inPage("main", keptDays)).toBe(0);
 
   cloud.script.hangs = true;
   const sent = cloud.received.requests.length;

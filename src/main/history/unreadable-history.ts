@@ -20,12 +20,16 @@ export function setHistoryAside(file: string): void {
   }
 }
 
-/** Whoever clears the requests means these, too. Nobody can pick the meetings out of the file. */
-export function deleteHistorySetAside(file: string, beforeMs = Infinity): void {
+export function findHistorySetAside(file: string, beforeMs = Infinity): string[] {
   const folder = path.dirname(file);
   const prefix = path.basename(file) + UNREADABLE;
-  for (const name of fs.readdirSync(folder)) {
-    const isMeant = name.startsWith(prefix) && parseInt(name.slice(prefix.length), 10) < beforeMs;
-    if (isMeant) fs.rmSync(path.join(folder, name));
-  }
+  return fs
+    .readdirSync(folder)
+    .filter((name) => name.startsWith(prefix) && parseInt(name.slice(prefix.length), 10) < beforeMs)
+    .map((name) => path.join(folder, name));
+}
+
+/** Whoever clears the requests means these, too. Nobody can pick the meetings out of the file. */
+export function deleteHistorySetAside(file: string, beforeMs?: number): void {
+  for (const kept of findHistorySetAside(file, beforeMs)) fs.rmSync(kept);
 }

@@ -12,6 +12,7 @@ import { type AppUpdater, createAppUpdater } from "../cloud/app-updater.ts";
 import { configureCloudUpdates } from "../cloud/cloud-fetch.ts";
 import { keepPanelInSight } from "../copilot-panel/panel-window.ts";
 import { openHistory } from "../history/open-history.ts";
+import { keepHistoryUntilDeleted } from "../history/prune-history.ts";
 import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import { localRealtimeWarmupCoordinator } from "../models/local-realtime-warmup.ts";
 import { applyOverlayConfig } from "../overlay/overlay-settings.ts";
@@ -67,7 +68,10 @@ function loadSettings(): LoadedConfig | null {
     const reason = errorMessage(error);
     console.error("Failed to load desktop config:", reason);
     const folder = app.getPath("userData");
-    quitWithReason(reason, `To start with new settings, rename config.json in ${folder}`);
+    quitWithReason(
+      reason,
+      `To start with new settings, rename config.json in ${folder}\n\nYour history stays. How long, you choose anew in Settings, Privacy & Data.`,
+    );
     return null;
   }
 }
@@ -144,7 +148,13 @@ function bootstrap(): void {
   const settings = loadSettings();
   if (!settings) return;
 
-  const liveSettings = createLiveSettings(settings.config, (previous, next, redo) =>
+  const historyFile = path.join(app.getPath("userData"), "history-v7.sqlite");
+  const history = openHistory(historyFile, tellOfNewHistory);
+  running.history = history;
+  const config = settings.loadedFromDisk
+    ? settings.config
+    : keepHistoryUntilDeleted(settings.config, history.store);
+  const liveSettings = createLiveSettings(config, (previous, next, redo) =>
     followSettings(context, previous, next, redo),
   );
   const { getConfig } = liveSettings;
@@ -169,9 +179,6 @@ function bootstrap(): void {
     identifyUser: (userId, authState) =>
       analytics?.setUser(userId, getAnalyticsPersonProperties(getConfig(), authState)),
   });
-  const historyFile = path.join(app.getPath("userData"), "history-v7.sqlite");
-  const history = openHistory(historyFile, tellOfNewHistory);
-  running.history = history;
   logStartup("local-state-loaded", { historyAvailable: history.store !== null });
 
   app.setName(getApplicationName(getConfig()));
