@@ -101,8 +101,8 @@ export async function startDevCloud(options: { port?: number; webPort?: number }
       response.writeHead(303, { location: address.href }).end();
     },
     [`POST ${ACCOUNT_SERVICE_BASE_PATH}${ACCOUNT_SERVICE_PATHS.verifyCode}`]: ({ body }) => {
-      const { code, state } = json<SignInCodeExchange>(body);
-      const sessionToken = accounts.redeemCode(code, state);
+      const { code, secret = "" } = json<Partial<SignInCodeExchange>>(body);
+      const sessionToken = accounts.redeemCode(code ?? "", secret);
       if (!sessionToken) throw new Refusal(401, "invalid_code", "This sign-in is no longer valid.");
       return { sessionToken };
     },

@@ -5,6 +5,7 @@ import * as plainShell from "../../../dev/cloud/plain-shell.ts";
 import { runtimePolicyFor, signInPageUser } from "../../../dev/cloud/plain-user.ts";
 import { type DevCloud, startDevCloud } from "../../../dev/cloud/server.ts";
 import type { PublicAuthState } from "../../shared/cloud/account.ts";
+import { ACCOUNT_SERVICE_PATHS, SIGN_IN_QUERY } from "../../shared/cloud/protocol.ts";
 import { type AuthManager, createAuthManager } from "./auth-manager.ts";
 
 vi.mock("node:fs", async (load) => {
@@ -58,6 +59,25 @@ describe("the account", () => {
     expect((await restarted.signOut()).isAuthenticated).toBe(false);
     expect(existsSync(sessionFile)).toBe(false);
     expect(startManager().loadPersistedSession().isAuthenticated).toBe(false);
+  });
+
+  test("is nobody's who reads the browser's address and catches the code", async () => {
+    const redeem = async (address: string) => {
+      const state = new URL(address).searchParams.get(SIGN_IN_QUERY.state) ?? "";
+      const code = cloud.issueSignInCode(state, "Ann", "pro");
+      const body = JSON.stringify({ code, state, secret: state });
+      const url = cloud.authBaseUrl + ACCOUNT_SERVICE_PATHS.verifyCode;
+      return (await fetch(url, { method: "POST", body })).status;
+    };
+    const caught: number[] = [];
+    plainShell.shell.browse = async (address) => {
+      caught.push(await redeem(address));
+      await signInPageUser("Ann", "pro")(address);
+    };
+    const manager = startManager();
+    expect(await manager.signIn()).toMatchObject({ isAuthenticated: true });
+    expect(caught).toEqual([401]);
+    await manager.signOut();
   });
 
   test("is not stored where the system cannot protect it", async () => {
