@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, expect, it } from "vitest";
+import { sealToken } from "../dev/cloud/sealed-token.ts";
 import { waitFor } from "./harness/start-shell.ts";
 
 const ROOT = join(import.meta.dirname, "..");
@@ -30,6 +31,9 @@ function startOnDesktop(program: string, env: Record<string, string> = {}) {
   return { folder, pressCtrlC: () => process.kill(-(starter.pid ?? 0), "SIGINT"), printed };
 }
 
+const readOnceWritten = (file: string) =>
+  waitFor(file, () => (existsSync(file) && readFileSync(file, "utf8")) || false);
+
 it("quits at one Ctrl+C in its own time", async () => {
   const { folder, pressCtrlC, printed } = startOnDesktop(`
     signals=0
@@ -39,9 +43,8 @@ it("quits at one Ctrl+C in its own time", async () => {
     while [ $signals = 0 ]; do sleep 0.05; done
     for _ in 1 2 3 4 5 6 7 8 9 10; do sleep 0.05; done
     exit $signals`);
-  const file = join(folder, "electron.args");
-  const readArguments = () => existsSync(file) && readFileSync(file, "utf8");
-  expect(await waitFor("the start", readArguments)).toContain("--ozone-platform=x11");
+  const args = await readOnceWritten(join(folder, "electron.args"));
+  expect(args).toContain("--ozone-platform=x11");
   await delay(200);
   pressCtrlC();
   expect((await printed)[1]).toContain("Tovrin ended with code 1.");
@@ -56,6 +59,30 @@ it.each([
 ])("says what helps after %s", async (line, advice) => {
   const { printed } = startOnDesktop(`echo '${line}' >&2; exit 1`);
   expect((await printed)[1]).toContain(advice);
+});
+
+it("knows its user's words again at the next start", async () => {
+  const home = mkdtempSync(join(tmpdir(), "tovrin-home-"));
+  folders.push(home);
+  const claims = { userId: "ann", issuedAtMs: Date.now(), expiresAtMs: Date.now() + 600_000 };
+  const headers = { authorization: `Bearer ${sealToken("api", claims)}` };
+
+  async function ask(init: RequestInit = {}) {
+    const program = `echo "$TOVRIN_CLOUD_BASE_URL" >"$0.cloud"
+      while [ ! -e "$0.end" ]; do sleep 0.05; done`;
+    const { folder, printed } = startOnDesktop(program, { XDG_CONFIG_HOME: home });
+    const cloud = await readOnceWritten(join(folder, "electron.cloud"));
+    const answer = await fetch(`${cloud.trim()}/v1/preferences`, { headers, ...init });
+    writeFileSync(join(folder, "electron.end"), "");
+    await printed;
+    return answer.json();
+  }
+
+  const { preferences } = await ask();
+  preferences.cleanupRules.vocabularyHints = ["Byron"];
+  const body = JSON.stringify({ expectedVersion: 0, preferences });
+  expect(await ask({ method: "PUT", body })).toMatchObject({ success: true });
+  expect(await ask()).toMatchObject({ version: 1, preferences });
 });
 
 it("says before a Wayland session what it lacks", async () => {
