@@ -52,6 +52,11 @@ const app = spawn(electron, [appFolder, ...flags], {
 const log = createWriteStream(LOG_FILE);
 app.stderr.pipe(log);
 app.stdout.pipe(log);
+// As on a full disk. Tovrin would stand still at its next lines if nobody read them any more.
+log.on("error", () => {
+  app.stderr.resume();
+  app.stdout.resume();
+});
 let isReady = false;
 createInterface(app.stdout).on("line", (line) => {
   if (!line.includes(READY)) return;
