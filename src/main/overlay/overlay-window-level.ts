@@ -5,7 +5,9 @@ import { getOverlayWindow, getPreviewWindow, isOverlayIndicatorActive } from "./
 const OVERLAY_TOP_LEVEL = process.platform === "darwin" ? "screen-saver" : "status";
 
 export function keepOnOverlayLevel(window: BrowserWindow): void {
-  window.setAlwaysOnTop(true, OVERLAY_TOP_LEVEL, 1);
+  // A click on the preview would else raise it above the pill's controls on a Mac.
+  const relativeLevel = window === getPreviewWindow() ? 0 : 1;
+  window.setAlwaysOnTop(true, OVERLAY_TOP_LEVEL, relativeLevel);
 }
 
 /** The controls in the upper part of the overlay's window overlap the preview and must stay on top. */

@@ -18,7 +18,7 @@ import {
 } from "./overlay-paint-gates.ts";
 import { applyOverlayCaptureProtection, clearOverlayIdleSnoozeTimer } from "./overlay-settings.ts";
 import { getCurrentOverlayTargetSize, getOverlayGeometry, overlayState } from "./overlay-state.ts";
-import { bringOverlayToFront, reassertOverlayIfActive } from "./overlay-window-level.ts";
+import { reassertOverlayIfActive } from "./overlay-window-level.ts";
 import {
   startOverlayPositionTracker,
   stopOverlayPositionTracker,
@@ -45,7 +45,6 @@ const webPreferences = { ...RENDERER_WEB_PREFERENCES, backgroundThrottling: fals
 
 function prepareCard(window: BrowserWindow): void {
   showOnEveryWorkspace(window);
-  if (process.platform === "darwin") window.setFullScreenable(false);
   applyOverlayCaptureProtection();
 }
 
@@ -61,7 +60,6 @@ export function createOverlayWindow(): void {
   const window = new BrowserWindow({
     ...FLOATING_CARD_OPTIONS,
     ...getCurrentOverlayTargetSize(),
-    focusable: false,
     webPreferences,
   });
   adoptSurfaceWindow(window, "overlay");
@@ -146,9 +144,6 @@ function createOverlayPreviewWindow(): void {
   const window = new BrowserWindow({
     ...FLOATING_CARD_OPTIONS,
     ...getOverlayGeometry().livePreview,
-    // A click must leave the keyboard to the application that the text is for. On macOS the card is a
-    // panel, which leaves that application active.
-    focusable: process.platform === "darwin",
     ...(OVERLAY_PREVIEW_USES_OPACITY_GATE ? { opacity: 0 } : {}),
     webPreferences,
   });
@@ -172,7 +167,6 @@ function createOverlayPreviewWindow(): void {
     tag: "overlay-preview",
     onProcessGone: hideOverlayPreviewWindow,
   });
-  window.on("focus", bringOverlayToFront);
   window.on("closed", forgetPreviewCard);
   // Nothing can be said before the pill is there, and until then its page has the processor.
   const stopWaiting = onPageReady("overlay", () => {

@@ -17,6 +17,8 @@ import {
 } from "../native/native-context-reader.ts";
 import { execNativeTextWriterJson, stopNativeTextWriter } from "../native/native-text-writer.ts";
 import { applyIndicatorState } from "../overlay/overlay-indicator.ts";
+import { windowState } from "../surfaces/window-state.ts";
+import { readTextTarget } from "./deliver-in-turn.ts";
 import { pasteText } from "./paste-text.ts";
 import { captureSelectedTextForCopilot } from "./selected-text-capture.ts";
 import { register } from "./text-delivery-handlers.ts";
@@ -191,6 +193,17 @@ it("tells on a Mac, too, when the paste was not confirmed", async () => {
     channel: "clipboard-fallback",
     deliveryError: "Accessibility is off.",
   });
+});
+
+it("writes nothing into a copilot's panel that has just taken the keyboard on a Mac", async () => {
+  setPlatform("darwin");
+  script({ active_window: { hwnd: "9" }, paste: { sent: true } });
+  const targetHwnd = await readTextTarget();
+  const panel = { isDestroyed: () => false, isFocused: () => true };
+  windowState.windows["copilot-panel"] = panel as never;
+  const { channel } = await pasteText("text", { targetHwnd });
+  windowState.windows["copilot-panel"] = null;
+  expect(channel).toBe("clipboard-fallback");
 });
 
 it.each([

@@ -90,7 +90,6 @@ function openToastWindow(): boolean {
     const window = new BrowserWindow({
       ...FLOATING_CARD_OPTIONS,
       ...getStartupHotkeyToastBounds(),
-      focusable: false,
       webPreferences: { ...ISOLATED_WEB_PREFERENCES, backgroundThrottling: false },
     });
     toastWindow = window;
