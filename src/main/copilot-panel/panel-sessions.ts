@@ -20,6 +20,7 @@ import {
   activatePanelWindowWithFocusLease,
   createPanelWindow,
   getPanelWindow,
+  keepPanelOnTop,
   positionPanelWindow,
   restorePanelFocusLease,
 } from "./panel-window.ts";
@@ -142,7 +143,7 @@ function findRefusal(window: BrowserWindow | null, sessionId: number): string {
 
 function presentPanel(window: BrowserWindow): void {
   positionPanelWindow(window);
-  window.setAlwaysOnTop(true);
+  keepPanelOnTop(window);
   if (panelState.shouldRestoreHidden) return;
   if (panelState.snapshot?.deferPanelFocus) {
     logPanelDiagnostic("panel-session-applied showInactive");

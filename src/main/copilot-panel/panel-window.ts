@@ -31,6 +31,11 @@ const PANEL_RIGHT_MARGIN = 20;
 const PANEL_BOTTOM_MARGIN = 28;
 const PANEL_TOP_MARGIN = 10;
 const OVERLAY_GAP = 8;
+/**
+ * Windows puts lower levels behind its task bar, and that goes behind a program on a full screen. On a Mac,
+ * menus and the words that an input method offers must stand above the panel.
+ */
+const PANEL_LEVEL = process.platform === "win32" ? "pop-up-menu" : "floating";
 
 export const getPanelWindow = (): BrowserWindow | null => getLiveWindow("copilot-panel");
 
@@ -65,13 +70,17 @@ export function createPanelWindow(): BrowserWindow {
     if (!getPanelWindow()) panelState.forgetWindow();
   });
   window.on("focus", () => {
-    window.setAlwaysOnTop(true);
+    keepPanelOnTop(window);
     window.moveTop();
   });
   window.on("minimize", () => restorePanelFocusLease("panel-minimized"));
   window.once("ready-to-show", () => positionPanelWindow(window));
   startLoadingSurfacePage(window, "copilot-panel");
   return window;
+}
+
+export function keepPanelOnTop(window: BrowserWindow): void {
+  window.setAlwaysOnTop(true, PANEL_LEVEL);
 }
 
 /** In the corner, or above or beside what the overlay shows there. */

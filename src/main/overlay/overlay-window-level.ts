@@ -2,7 +2,11 @@ import type { BrowserWindow } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import { getOverlayWindow, getPreviewWindow, isOverlayIndicatorActive } from "./overlay-state.ts";
 
-const OVERLAY_TOP_LEVEL = process.platform === "darwin" ? "screen-saver" : "status";
+/**
+ * Windows puts lower levels, up to "status", right behind its task bar, and that goes behind a program on a
+ * full screen. Linux knows no levels.
+ */
+const OVERLAY_TOP_LEVEL = "screen-saver";
 
 export function keepOnOverlayLevel(window: BrowserWindow): void {
   // A click on the preview would else raise it above the pill's controls on a Mac.
