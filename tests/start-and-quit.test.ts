@@ -162,7 +162,7 @@ it("quits also when a window is asked for at the last moment", async () => {
   const run = start();
   await run.waitForLine("main-ui-interactive");
   await signIn(run);
-  await run.shell.closeWindow((await run.window("copilot-panel")).id);
+  await run.shell.destroyWindow((await run.window("copilot-panel")).id);
   await waitFor("the panel to close", async () =>
     (await run.shell.windows()).every(({ url }) => !url.includes("copilot-panel")),
   );

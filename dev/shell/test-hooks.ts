@@ -92,6 +92,7 @@ const hooks = {
   },
   crash: (id: number) => windowOf(id).webContents.forcefullyCrashRenderer(),
   closeWindow: (id: number) => windowOf(id).close(),
+  destroyWindow: (id: number) => windowOf(id).destroy(),
   focusWindow: (id: number) => windowOf(id).focus(),
   showWindow: (id: number) => windowOf(id).show(),
   hideWindow: (id: number) => windowOf(id).hide(),

@@ -71,6 +71,21 @@ it("keeps what a session is told until the page has a tab for it", async () => {
   ).toEqual(["Why?", "Be", "cause", "Because"]);
 });
 
+it("keeps its conversations when its window is closed, until Tovrin quits", async () => {
+  const panel = await openPanel();
+  const { windowState } = await import("../surfaces/window-state.ts");
+  const sessionId = panel.show({ deferPanelFocus: true });
+  panel.ready();
+  panel.apply(sessionId);
+  panel.window().close();
+  expect(panel.window().visible).toBe(false);
+  panel.say(sessionId, "Because");
+  expect(panel.channels().at(-1)).toBe("panel-llm-delta");
+  windowState.appQuitting = true;
+  panel.window().close();
+  expect(panel.window()).toBeNull();
+});
+
 it("shows a session whose page is lost before it was seen, once the next page has it", async () => {
   const panel = await openPanel();
   const sessionId = panel.show({ deferPanelFocus: true });

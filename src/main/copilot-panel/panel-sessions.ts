@@ -20,9 +20,9 @@ import {
   activatePanelWindowWithFocusLease,
   createPanelWindow,
   getPanelWindow,
+  hidePanel,
   keepPanelOnTop,
   positionPanelWindow,
-  restorePanelFocusLease,
 } from "./panel-window.ts";
 
 // The page may still be loading, or reload, while answers already stream in. So a session waits for
@@ -271,12 +271,10 @@ export function focusPanelWindow(): boolean {
   return true;
 }
 
-/** The page stays loaded, so that the next answer is there at once. */
 export function hidePanelWindow(): void {
   const window = getPanelWindow();
   if (!window) return;
-  window.hide();
-  restorePanelFocusLease("panel-hidden");
+  hidePanel(window);
   logPanelDiagnostic("panel hidden warm");
 }
 

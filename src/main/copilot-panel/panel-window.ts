@@ -19,7 +19,12 @@ import {
   relayPageConsole,
   startLoadingSurfacePage,
 } from "../surfaces/surface-window.ts";
-import { getLiveWindow, isLiveWindow, sendToSurface } from "../surfaces/window-state.ts";
+import {
+  getLiveWindow,
+  isLiveWindow,
+  sendToSurface,
+  windowState,
+} from "../surfaces/window-state.ts";
 import { createPanelFocusLeaseManager } from "./panel-focus-lease.ts";
 import { panelState } from "./panel-state.ts";
 
@@ -64,6 +69,12 @@ export function createPanelWindow(): BrowserWindow {
   // Nothing else that this page prints: it holds the user's questions and the answers to them.
   relayPageConsole(window, "copilot-panel", ({ message }) => message.startsWith("[page-crash]"));
   recoverFromPageFailures(window, "copilot-panel", { tag: "copilot-panel" });
+  // Cmd+W and Alt+F4 mean what the panel's own cross does: its conversations stay, and an answer goes on.
+  window.on("close", (event) => {
+    if (windowState.appQuitting) return;
+    event.preventDefault();
+    hidePanel(window);
+  });
   window.on("closed", () => {
     restorePanelFocusLease("panel-closed");
     // Another window may have taken its place.
@@ -81,6 +92,12 @@ export function createPanelWindow(): BrowserWindow {
 
 export function keepPanelOnTop(window: BrowserWindow): void {
   window.setAlwaysOnTop(true, PANEL_LEVEL);
+}
+
+/** The page stays loaded, so that the next answer is there at once. */
+export function hidePanel(window: BrowserWindow): void {
+  window.hide();
+  restorePanelFocusLease("panel-hidden");
 }
 
 /** In the corner, or above or beside what the overlay shows there. */

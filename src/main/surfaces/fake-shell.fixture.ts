@@ -134,6 +134,14 @@ export class BrowserWindow extends EventEmitter {
   focus() {
     this.focused = true;
   }
+  close() {
+    let isPrevented = false;
+    const preventDefault = () => {
+      isPrevented = true;
+    };
+    this.emit("close", { preventDefault });
+    if (!isPrevented) this.destroy();
+  }
   destroy() {
     this.destroyed = true;
     this.emit("closed");
