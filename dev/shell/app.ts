@@ -69,6 +69,11 @@ class ShellApp extends EventEmitter {
     return this.#ready.promise;
   }
 
+  /** Asked on macOS alone. Nobody presses Cmd+H here. */
+  isHidden(): boolean {
+    return false;
+  }
+
   getAppPath(): string {
     return this.#folder;
   }
@@ -241,6 +246,7 @@ export const app = new ShellApp() satisfies Pick<
   | "getSystemLocale"
   | "getVersion"
   | "hasSingleInstanceLock"
+  | "isHidden"
   | "isPackaged"
   | "isReady"
   | "name"

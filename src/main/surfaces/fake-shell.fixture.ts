@@ -102,6 +102,7 @@ export class BrowserWindow extends EventEmitter {
   isFocused = () => this.focused;
   isMinimized = () => this.minimized;
   isMaximized = () => false;
+  isFullScreen = () => false;
   getBounds = () => this.bounds;
   /** As on Windows: a window that comes to a display of another scale is scaled once more. */
   setBounds(bounds: Rectangle) {
