@@ -18,6 +18,12 @@ export function fitOntoScreen(width: number, height: number): [width: number, he
 
 export const getMainWindowMinimum = () => fitOntoScreen(760, 560);
 
+/** Restores it first: Windows shows a minimised window in its normal size, also one that filled the screen. */
+export function bringUp(window: BrowserWindow): void {
+  if (window.isMinimized()) window.restore();
+  if (!window.isVisible()) window.show();
+}
+
 /** What the window was like before the walkthrough; null while there is none. */
 let before: {
   bounds: Rectangle;
@@ -46,8 +52,7 @@ export function setMainWindowOnboardingMode(enabled: unknown): MainWindowOnboard
   const window = getLiveWindow("main");
   if (!window) return { success: false, enabled: false, reason: "main_window_unavailable" };
   if (enter === (before !== null)) return { success: true, enabled: enter, unchanged: true };
-  if (!window.isVisible()) window.show();
-  if (window.isMinimized()) window.restore();
+  bringUp(window);
   if (enter) enterOnboardingMode(window);
   else leaveOnboardingMode(window);
   window.focus();
