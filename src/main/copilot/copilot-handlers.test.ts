@@ -256,6 +256,20 @@ describe("typing an answer into an application", () => {
     expect(desktop.front).toBe("456");
   });
 
+  it.each([
+    ["123", "the form"],
+    ["456", "where they have gone on to"],
+  ])("leaves the keyboard to %s, %s, when the panel can take it again", async (front) => {
+    const { say, open, window } = await openController();
+    open({});
+    // As on Windows, which goes on to the window below.
+    const setFocusable = () => void Object.assign(desktop, { front: "789" });
+    Object.assign(window() ?? {}, { setFocusable });
+    desktop.frontAfterTyping = front;
+    await say("copilot-chat-type-result", { hwnd: "123", text: "Hello" });
+    expect(desktop.front).toBe(front);
+  });
+
   it("types it once for a double click", async () => {
     const { say, open, window } = await openController();
     open({});

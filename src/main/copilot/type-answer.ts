@@ -48,8 +48,12 @@ export async function typeAnswerIntoApplication(
   }
   if (!isLiveWindow(panel)) return;
   await delay(PANEL_FOCUSABLE_AGAIN_MS);
+  const { hwnd, pid } = await getActiveWindowInfo({ fresh: true });
   if (!isLiveWindow(panel)) return;
   panel.setFocusable(true);
+  // With that, the shell hands the keyboard to whatever window lies below the panel on Windows.
+  const owner = (pid === process.pid && target) || hwnd;
+  if (owner) await activateWindowByHwnd(owner);
   const isPanel = { visible: panel.isVisible(), focused: panel.isFocused() };
   await logStage("panel-focusable-restored", target, isPanel);
   if (target) await keepInFront(target, "after-panel-focusable-restored");
