@@ -303,6 +303,30 @@ it("tells what goes to the cloud with a dictation, and of nothing else", async (
   await page.close();
 });
 
+it("gives nothing a scroll bar while the save bar comes up", async () => {
+  const page = await openSettings();
+  await open(page, "output");
+  // A scroll bar takes its room from what stands beside it, and the next click misses.
+  const scrolled = await page
+    .getByRole("switch", { name: "Auto-paste" })
+    .evaluate(async (paste) => {
+      const found = new Set<Element>();
+      (paste as HTMLElement).click();
+      const isMoving = () =>
+        document.getAnimations().some(({ playState }) => playState === "running");
+      while (!document.querySelector("#settings-save-guidance") || isMoving()) {
+        await new Promise(requestAnimationFrame);
+        for (let box = paste.parentElement; box; box = box.parentElement) {
+          const canScroll = ["auto", "scroll"].includes(getComputedStyle(box).overflowY);
+          if (canScroll && box.scrollHeight > box.clientHeight) found.add(box);
+        }
+      }
+      return [...found].map(({ className }) => className);
+    });
+  expect(scrolled).toEqual([]);
+  await page.close();
+});
+
 it("counts the activity anew once history was cleared", async () => {
   const page = await openSettings();
   await open(page, "stats");
