@@ -3,6 +3,7 @@ import {
   getRuntimeConfig,
   subscribeRuntimeField,
 } from "../../state/runtime-state.ts";
+import { keepMeetingsHere } from "./keep-meetings-here.ts";
 import { followModelDownloads, refreshLocalModel } from "./local-model-status.ts";
 
 function refresh({ isAccountNew }: { isAccountNew: boolean }): void {
@@ -24,6 +25,7 @@ function refresh({ isAccountNew }: { isAccountNew: boolean }): void {
  */
 export function followLocalModels(): void {
   followModelDownloads();
+  keepMeetingsHere();
   subscribeRuntimeField("authState", () => refresh({ isAccountNew: true }));
   subscribeRuntimeField("config", () => refresh({ isAccountNew: false }));
 }

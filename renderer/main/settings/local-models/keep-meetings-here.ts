@@ -1,0 +1,61 @@
+import type { PublicAuthState } from "../../../../src/shared/cloud/account.ts";
+import { mainViewStore } from "../../state/main-view-store.ts";
+import {
+  getRuntimeAuthState,
+  getRuntimeConfig,
+  subscribeRuntimeField,
+} from "../../state/runtime-state.ts";
+import { settingsDraftController } from "../settings-draft-controller.ts";
+import { useSettingsUiStore } from "../settings-ui-store.ts";
+
+const isSavedAs = (mode: "cloud" | "local") => getRuntimeConfig()?.routing.meeting.mode === mode;
+
+/**
+ * Without a right to the cloud, "Local" is all that there is to choose, and nobody saves it: the
+ * settings still say "cloud". A plan that brings the right would take the next meeting there.
+ */
+function saveOnlyChoice(): void {
+  const { account, entitlements } = getRuntimeAuthState();
+  // Until the service has told of the account, a right to the cloud may be missing for no reason.
+  const hasNoChoice = account && entitlements.meetingAccess && !entitlements.meetingCloudAccess;
+  const { state } = useSettingsUiStore.getState().meetingLocalModelStatus;
+  if (hasNoChoice && state === "ready" && isSavedAs("cloud")) {
+    settingsDraftController.save("meeting").catch(() => {});
+  }
+}
+
+/** Many buy a plan for the sake of the cloud, and would not notice that it isn't used. */
+async function offerCloud(): Promise<void> {
+  const { toast } = await import("sonner");
+  toast.info("Your meetings stay on this computer", {
+    description: "With your new plan you can also choose the cloud for them.",
+    duration: Number.POSITIVE_INFINITY,
+    action: {
+      label: "Open settings",
+      onClick() {
+        const { setActiveTab, requestSettingsNavigation } = mainViewStore.getState();
+        setActiveTab("settings");
+        requestSettingsNavigation("meeting", "external");
+      },
+    },
+  });
+}
+
+const hasBoughtPlan = (before: PublicAuthState, now: PublicAuthState) =>
+  now.userId === before.userId && before.tier === "free" && now.tier === "pro";
+
+/** No meeting leaves the computer because of a plan: only because its user chose the cloud. */
+export function keepMeetingsHere(): void {
+  let known = getRuntimeAuthState();
+  subscribeRuntimeField("authState", () => {
+    const before = known;
+    known = getRuntimeAuthState();
+    const mayUseCloud = known.entitlements.meetingCloudAccess;
+    if (hasBoughtPlan(before, known) && mayUseCloud && isSavedAs("local")) offerCloud();
+  });
+  // Also after a reset, which brings the cloud back.
+  subscribeRuntimeField("config", saveOnlyChoice);
+  useSettingsUiStore.subscribe(({ meetingLocalModelStatus }, before) => {
+    if (meetingLocalModelStatus !== before.meetingLocalModelStatus) saveOnlyChoice();
+  });
+}
