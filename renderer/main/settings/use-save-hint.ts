@@ -11,6 +11,7 @@ import {
   type SaveHint,
 } from "./local-models/local-model-save-hint.ts";
 import { meetingSection } from "./sections/meeting-section.ts";
+import { describeHistoryLoss, privacySection } from "./sections/privacy-section.ts";
 import { knowsLanguages, transcriptionSection } from "./sections/transcription-section.ts";
 import { type SettingsUiState, useSettingsUiStore } from "./settings-ui-store.ts";
 import {
@@ -66,6 +67,12 @@ const describeMeetings: Describe = ({ meetingSettings, meetingLocalModelStatus }
   actionId: "meeting-download-btn",
 });
 
+const describePrivacy: Describe = ({ privacySettings }, saved) => {
+  const { historyRetentionDays } = privacySection.project(saved);
+  const text = describeHistoryLoss(historyRetentionDays, privacySettings.historyRetentionDays);
+  return { ...NO_SAVE_HINT, text };
+};
+
 /** The first of the faults that the page shows, and the field where it is mended. */
 function blockFor(faults: readonly (readonly [fieldId: string, fault: string])[]): PageSaveHint {
   const [actionId = "", text = ""] = faults.find(([, fault]) => fault) ?? [];
@@ -98,6 +105,7 @@ const DESCRIPTIONS: Partial<Record<SettingsSectionId, Describe>> = {
   meeting: describeMeetings,
   "user-context": describeProfile,
   "text-cleanup": describeCleanup,
+  privacy: describePrivacy,
 };
 
 /** What keeps a page from being saved at this moment; empty when nothing does. */
