@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { buildDictationV2Context } from "../renderer/engine/cloud/cloud-dictation.ts";
+import { IDLE_STATUS } from "../renderer/main/state/meeting-ui-store.ts";
 import { ENTITLEMENT_KEYS, signedOutAuthState } from "../src/shared/cloud/account.ts";
 import { type AppConfig, SETTINGS_SECTION_IDS } from "../src/shared/settings/app-config.ts";
 import { DEFAULT_CONFIG } from "../src/shared/settings/config-defaults.ts";
@@ -402,6 +403,32 @@ it("leads from a blocked save to the download that it waits for, and back to wha
   expect(await page.getByRole("combobox", { name: "Dictation model" }).inputValue()).toBe(
     DEFAULT_CONFIG.localTranscription.model,
   );
+  await page.close();
+});
+
+it("says until when Local isn't in use yet", async () => {
+  const page = await openSettings();
+  await page.evaluate(
+    ([status, downloaded, meeting]) => {
+      script.answers.getLocalTranscriptionModelStatus = status;
+      script.answers.getLocalMeetingModelStatus = downloaded;
+      script.send("onEngineStateChanged", { meeting });
+    },
+    [
+      { ...PAUSED, state: "downloading" },
+      ANSWERS.getLocalCleanupModelStatus,
+      { ...IDLE_STATUS, isMeetingActive: true },
+    ],
+  );
+  await open(page, "transcription");
+  await page.getByText("It goes on when you close this window.").waitFor();
+  await page.getByRole("radio", { name: /^Local/ }).click();
+  await page.getByText("Dictation stays in the cloud until you save.").waitFor();
+  await page.getByRole("button", { name: "Discard" }).click();
+
+  await open(page, "meeting");
+  await page.getByRole("radio", { name: /^Local/ }).click();
+  await page.getByText("The one you are in stays in the cloud.").waitFor();
   await page.close();
 });
 

@@ -6,18 +6,16 @@ import { DEFAULT_CONFIG } from "../../../src/shared/settings/config-defaults.ts"
 import { getHistoryItemCapabilities, getHistoryItemPreview } from "./history-item.ts";
 
 it.each([
-  { heard: "local", wanted: "local", label: "Retry in the cloud", mayLeaveComputer: true },
-  { heard: "local", wanted: "cloud", label: "Retry from audio", mayLeaveComputer: false },
-  { heard: "cloud", wanted: "local", label: "Retry from audio", mayLeaveComputer: false },
-] as const)("says that another try leaves the computer, where that is new", (row) => {
-  const { heard, wanted, ...retry } = row;
+  { wanted: "local", label: "Retry in the cloud", mayLeaveComputer: true },
+  { wanted: "cloud", label: "Retry from audio", mayLeaveComputer: false },
+] as const)("says to whoever chose Local that another try leaves the computer", (row) => {
+  const { wanted, ...retry } = row;
   const account = signedOutAuthState();
   const entitlements = { ...account.entitlements, cloudAccess: true };
   setRuntimeField("authState", { ...account, entitlements });
   const routing = { ...DEFAULT_CONFIG.routing, transcription: { mode: wanted } };
   setRuntimeField("config", { ...DEFAULT_CONFIG, routing });
-  const windowInfoJson = JSON.stringify({ executionMode: heard });
-  const entry = { mode: "dictation", hasAudio: true, windowInfoJson } as const;
+  const entry = { mode: "dictation", hasAudio: true } as const;
   expect(getHistoryItemCapabilities(entry)).toMatchObject({ canRetryFromAudio: true, retry });
 });
 

@@ -28,6 +28,8 @@ interface LocalModelCardProps {
   onRemove: () => void;
   /** Of a download that was broken off. */
   onDelete: () => void;
+  /** Local is chosen, which the end of the download doesn't save. */
+  isUnsaved?: boolean;
   /** Stands in place of the line that names the model. */
   control?: ReactNode;
 }
@@ -100,7 +102,11 @@ export function LocalModelCard(props: LocalModelCardProps) {
       {status.state === "downloading" ? (
         <>
           <DownloadProgress label={label} download={download} />
-          <HintText>It goes on when you close this window.</HintText>
+          <HintText>
+            {props.isUnsaved
+              ? "It goes on when you close this window, but Dictation stays in the cloud until you save."
+              : "It goes on when you close this window."}
+          </HintText>
         </>
       ) : (
         <div className="flex flex-wrap items-center gap-2">

@@ -66,6 +66,7 @@ export function LocalModelsGroup() {
         title="Dictation model"
         model={dictation.model}
         {...shown}
+        isUnsaved={draft.mode === "local" && !isInUse}
         onDownload={() => downloadLocalModel("dictation")}
         onCheck={() => files.check(dictation)}
         onRemove={() => files.askForRemoval(dictation)}
