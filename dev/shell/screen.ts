@@ -81,6 +81,24 @@ class ShellScreen extends EventEmitter {
     });
   }
 
+  /** Displays stand in a row from 0 on: in pixels, each begins where the one before it ends. */
+  screenToDipRect(_window: unknown, rect: Electron.Rectangle): Electron.Rectangle {
+    let start = 0;
+    for (const { bounds, scaleFactor } of this.#displays) {
+      const end = start + bounds.width * scaleFactor;
+      if (rect.x + rect.width / 2 < end) {
+        return {
+          x: Math.floor(bounds.x + (rect.x - start) / scaleFactor),
+          y: Math.floor(bounds.y + rect.y / scaleFactor),
+          width: Math.ceil(rect.width / scaleFactor),
+          height: Math.ceil(rect.height / scaleFactor),
+        };
+      }
+      start = end;
+    }
+    return rect;
+  }
+
   moveCursor(point: Electron.Point): void {
     this.#cursor = point;
   }
@@ -106,4 +124,5 @@ export const screen = new ShellScreen() satisfies Pick<
   | "getDisplayMatching"
   | "getDisplayNearestPoint"
   | "getPrimaryDisplay"
+  | "screenToDipRect"
 >;

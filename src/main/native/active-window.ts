@@ -1,4 +1,4 @@
-import { screen } from "electron";
+import { type Display, screen } from "electron";
 import { errorMessage } from "../../shared/errors/error-message.ts";
 import {
   type ActiveWindowInfo,
@@ -82,7 +82,7 @@ function placeOnDisplay(
   const clientBounds = normalizeWindowBoundsToDip(rawClientBounds);
   if (!bounds) return { bounds, clientBounds, displayId: "" };
   try {
-    const display = screen.getDisplayMatching(bounds);
+    const display = findDisplay(bounds);
     return {
       bounds: normalizeWindowBoundsToDip(bounds, display.scaleFactor),
       clientBounds: normalizeWindowBoundsToDip(clientBounds, display.scaleFactor),
@@ -91,6 +91,12 @@ function placeOnDisplay(
   } catch {
     return { bounds, clientBounds, displayId: "" };
   }
+}
+
+/** Windows counts the pixels of all screens together, the shell the units of each one's own scale. */
+function findDisplay(bounds: WindowRectangle): Display {
+  const isInPixels = process.platform === "win32";
+  return screen.getDisplayMatching(isInPixels ? screen.screenToDipRect(null, bounds) : bounds);
 }
 
 function normalizeWindowBoundsToDip(rawBounds: unknown, scaleFactor = 1): WindowRectangle | null {
