@@ -1,15 +1,25 @@
+import type { OverlayToastRequest } from "../../shared/overlay/overlay-toast.ts";
 import { showOverlayToast } from "../overlay/toasts/overlay-toasts.ts";
 
-const tell = (message: string) =>
+const tell = (message: string, more: OverlayToastRequest = {}) =>
   showOverlayToast({
     title: "Hotkeys don't work",
     message,
     variant: "error",
     durationMs: 10_000,
+    ...more,
   });
 
 export function tellOfDeadHotkeys(): void {
-  tell("Tovrin keeps trying. Click the small bar to dictate meanwhile.");
+  if (process.platform !== "darwin") {
+    tell("Tovrin keeps trying. Click the small bar to dictate meanwhile.");
+    return;
+  }
+  // There a program sees keys only when somebody has allowed it.
+  tell("See whether Tovrin has its permissions on this Mac.", {
+    destination: { kind: "settings", section: "app" },
+    action: { kind: "open_settings", label: "Settings" },
+  });
 }
 
 /** Such a session shows no program the keys of another, and passes none on. */
