@@ -7,7 +7,8 @@ const MAX_DIAGNOSTICS_OBJECT_KEYS = 40;
 const MAX_DIAGNOSTICS_DEPTH = 6;
 
 const DATA_URL = /^data:[^;,\s]+;base64,/i;
-const DATA_URLS_WITHIN = /data:[^;,\s]+;base64,[a-z0-9+/=]+/gi;
+/** Each "data:" is taken with all that may belong to it: looked at one by one, thousands take seconds. */
+const DATA_URLS_WITHIN = /data:[^;,\s]+(;base64,[a-z0-9+/=]+)?/gi;
 const LONG_BASE64 = /^[a-z0-9+/]{800,}={0,2}$/i;
 
 /** Small enough to travel with an answer, and without its pictures. It may hold the user's words. */
@@ -44,9 +45,8 @@ function sanitizeText(text: string): string {
   const whole = text.trim();
   if (DATA_URL.test(whole)) return `[redacted data-url, length=${whole.length}]`;
   if (LONG_BASE64.test(whole)) return `[redacted base64-like string, length=${whole.length}]`;
-  const withoutPictures = text.replace(
-    DATA_URLS_WITHIN,
-    ({ length }) => `[redacted data-url, length=${length}]`,
+  const withoutPictures = text.replace(DATA_URLS_WITHIN, (url, picture) =>
+    picture ? `[redacted data-url, length=${url.length}]` : url,
   );
   return whole && cutText(withoutPictures, MAX_DIAGNOSTICS_STRING_CHARS);
 }

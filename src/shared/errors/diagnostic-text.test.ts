@@ -23,8 +23,17 @@ describe("sanitizeDiagnosticText", () => {
       '{"transcript":[redacted]},"code":5}',
     ],
     ['500 {"transcript":"Dear Anna, my PI', '500 {"transcript":"[redacted]'],
+    ["500 <transcript>Dear Anna, my PI", "500 [redacted content]"],
+    ['<transcript note="a < b">my PIN</transcript>', "[redacted content]"],
+    [`x-eyJ-${webToken}, eyJ.${webToken}`, "x-[redacted token], eyJ.[redacted token]"],
+    ["data:image/svg%2Bxml;base64,PHN2Zz4=", "[redacted media]"],
   ])("turns %j into %j", (text, expected) => {
     expect(sanitizeDiagnosticText(text)).toBe(expected);
+  });
+
+  it("is done at once with a text that begins a secret a hundred thousand times", () => {
+    for (const beginning of ["<token>", "<token ", "eyJ-", "eyJaaaaaaa-", "data:image/", "Bearer "])
+      sanitizeDiagnosticText(beginning.repeat(100_000));
   });
 
   it("answers one line of at most 700 characters", () => {

@@ -1,7 +1,12 @@
 const MAX_TECHNICAL_MESSAGE_LENGTH = 700;
 
+// A service's answer may hold a million beginnings of what has to go, and no end to any of them. None of
+// these patterns may look for it from each beginning anew: that takes minutes, and everything waits.
+const WEB_TOKEN_PATTERN =
+  /(?<![\w-])((?:(?!\beyJ)[\w-])*)\beyJ[\w-]{7,}\.[\w-]{10,}\.[\w-]{10,}\b/g;
+const MEDIA_PATTERN = /data:(?:image|audio)\/[^;,\s]+(;base64,[a-z0-9+/=]+)?/gi;
 const SENSITIVE_TAG_PATTERN =
-  /<(?:TRANSCRIPT|SELECTED_TEXT|CLIPBOARD_TEXT|SCREENSHOT|TOKEN)[^>]*>.*?<\/(?:TRANSCRIPT|SELECTED_TEXT|CLIPBOARD_TEXT|SCREENSHOT|TOKEN)>/gis;
+  /<(?:TRANSCRIPT|SELECTED_TEXT|CLIPBOARD_TEXT|SCREENSHOT|TOKEN)[^>]*.*?(?:<\/(?:TRANSCRIPT|SELECTED_TEXT|CLIPBOARD_TEXT|SCREENSHOT|TOKEN)>|$)/gis;
 const SENSITIVE_FIELD_PATTERN =
   /(?:transcript|selectedText|clipboardText|screenshot|imageData|audioData|token|authorization|apiKey)["']?\s*[:=]\s*(["']?)/gi;
 
@@ -9,8 +14,8 @@ const SENSITIVE_FIELD_PATTERN =
 export function sanitizeDiagnosticText(value: unknown): string {
   const redacted = getErrorMessage(value)
     .replace(/Bearer\s+[a-z0-9._~+/=-]+/gi, "Bearer [redacted]")
-    .replace(/\beyJ[\w-]{7,}\.[\w-]{10,}\.[\w-]{10,}\b/g, "[redacted token]")
-    .replace(/data:(?:image|audio)\/[^;,\s]+;base64,[a-z0-9+/=]+/gi, "[redacted media]")
+    .replace(WEB_TOKEN_PATTERN, "$1[redacted token]")
+    .replace(MEDIA_PATTERN, (address, data) => (data ? "[redacted media]" : address))
     .replace(SENSITIVE_TAG_PATTERN, "[redacted content]");
   return (
     redactSensitiveFields(redacted)

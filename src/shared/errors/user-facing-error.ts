@@ -267,6 +267,9 @@ const DEFINITIONS = {
 
 type DefinitionKey = keyof typeof DEFINITIONS;
 
+/** A rule that looks for two words takes minutes for a million of the first one. */
+const MAX_MATCHED_CHARS = 4096;
+
 const DEFINITION_BY_EXPLICIT_CODE = new Map<string, DefinitionKey>([
   ["update_required", "update"],
   ["incomplete_finalization", "incompleteFinalization"],
@@ -398,7 +401,8 @@ function selectDefinition(error: unknown, operation: string): UserFacingErrorDef
   const known = Object.values(DEFINITIONS).find((definition) => toLine(definition) === line);
   if (known) return known;
   const explicitCode = getExplicitCode(error);
-  const text = `${operation} ${getErrorMessage(error)} ${explicitCode}`.toLowerCase();
+  const message = getErrorMessage(error).slice(0, MAX_MATCHED_CHARS);
+  const text = `${operation} ${message} ${explicitCode}`.toLowerCase();
   const key =
     DEFINITION_BY_EXPLICIT_CODE.get(explicitCode) ??
     // Whatever text the service had for it.
