@@ -44,7 +44,8 @@ vi.stubGlobal("api", {
     config: withMeetings(mode),
   }),
 } as unknown as PageBridge);
-const told = vi.spyOn(toast, "info").mockReturnValue("");
+const told = vi.spyOn(toast, "info").mockReturnValue("notice");
+const takenBack = vi.spyOn(toast, "dismiss");
 keepMeetingsHere();
 
 beforeEach(() => {
@@ -66,6 +67,9 @@ it("leaves meetings on this computer when a plan brings the cloud, and tells of 
   await settle();
   expect(savedMode()).toBe("local");
   expect(told).toHaveBeenCalledOnce();
+  expect(takenBack).not.toHaveBeenCalled();
+  acceptStoredConfig(withMeetings("cloud"));
+  expect(takenBack).toHaveBeenCalledWith("notice");
 });
 
 it.each([

@@ -27,7 +27,7 @@ function saveOnlyChoice(): void {
 /** Many buy a plan for the sake of the cloud, and would not notice that it isn't used. */
 async function offerCloud(): Promise<void> {
   const { toast } = await import("sonner");
-  toast.info("Your meetings stay on this computer", {
+  const notice = toast.info("Your meetings stay on this computer", {
     description: "With your new plan you can also choose the cloud for them.",
     duration: Number.POSITIVE_INFINITY,
     action: {
@@ -38,6 +38,11 @@ async function offerCloud(): Promise<void> {
         requestSettingsNavigation("meeting", "external");
       },
     },
+  });
+  const stop = subscribeRuntimeField("config", () => {
+    if (!isSavedAs("cloud")) return;
+    toast.dismiss(notice);
+    stop();
   });
 }
 
