@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { app } from "electron";
 import { expect, it, vi } from "vitest";
 import { signedOutAuthState } from "../../shared/cloud/account.ts";
 import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
@@ -60,4 +61,16 @@ it("takes an earlier version of the dictation model for one that hears", () => {
   const record = JSON.stringify({ modelId, version: "earlier" });
   writeFileSync(path.join(folder, "install-manifest.json"), record);
   expect(readState()).toBe("ready");
+});
+
+it("looks again when somebody comes back from the system's settings on a Mac", () => {
+  vi.spyOn(process, "platform", "get").mockReturnValue("darwin");
+  const send = vi.fn();
+  windowState.windows.main = { isDestroyed: () => false } as never;
+  windowState.registry = { send } as never;
+  const ctx = { getAuthState: signedOutAuthState, getConfig: () => DEFAULT_CONFIG };
+  register(ctx as IpcHandlerContext, { handle: () => {} } as never);
+  app.emit("browser-window-focus");
+  vi.restoreAllMocks();
+  expect(send).toHaveBeenCalledOnce();
 });

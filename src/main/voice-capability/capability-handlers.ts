@@ -1,3 +1,4 @@
+import { app } from "electron";
 import { canHear } from "../../shared/models/model-status.ts";
 import type { IpcHandlerContext } from "../app/handler-context.ts";
 import type { IpcRegistry } from "../ipc/registry.ts";
@@ -23,6 +24,8 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
     if (!getLiveWindow("main")) return;
     sendToSurface("main", "voice-capability-state", service.refresh());
   };
+  // Whoever allows Tovrin something on a Mac comes back from the system's settings.
+  if (process.platform === "darwin") app.on("browser-window-focus", ctx.publishVoiceCapability);
   registry.handle("voice-capability-get", () => service.refresh());
 }
 
