@@ -9,7 +9,7 @@ import {
   startLoadingSurfacePage,
 } from "../surfaces/surface-window.ts";
 import { getLiveWindow, sendToSurface } from "../surfaces/window-state.ts";
-import { FLOATING_CARD_OPTIONS, showOnEveryWorkspace } from "./card-window.ts";
+import { FLOATING_CARD_OPTIONS, isApplicationHidden, showOnEveryWorkspace } from "./card-window.ts";
 import { refreshOverlayState } from "./overlay-draw.ts";
 import {
   clearOverlayPendingHideState,
@@ -70,6 +70,9 @@ export function createOverlayWindow(): void {
   startLoadingSurfacePage(window, "overlay");
   window.on("show", reassertOverlayIfActive);
   window.on("restore", reassertOverlayIfActive);
+  window.on("hide", () => {
+    if (isApplicationHidden()) refreshOverlayState();
+  });
   window.on("closed", forgetOverlayWindow);
   // A toast that came before counts its time from now.
   window.on(
