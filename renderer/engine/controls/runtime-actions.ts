@@ -1,6 +1,7 @@
 // Loading this module builds the engine's one voice machinery: for the engine page only.
 
 import type { PublicAuthState } from "../../../src/shared/cloud/account.ts";
+import { getTranscriptionRoutingMode } from "../../../src/shared/engine/transcription-routing.ts";
 import { errorMessage } from "../../../src/shared/errors/error-message.ts";
 import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
 import { prewarmQuickRecordingMicrophoneAfterWake } from "../audio/microphone.ts";
@@ -68,6 +69,7 @@ export function startWakePrewarm(): void {
 
 let preparedAccountFingerprint: string | null = null;
 let preparedPreferencesFingerprint: string | null = null;
+let isPreparedForLocal = false;
 
 function getAccountFingerprint(authState: PublicAuthState): string {
   return JSON.stringify([
@@ -96,6 +98,10 @@ export function syncPreparedVoiceSessions(): void {
   const preferencesChanged = preferences !== preparedPreferencesFingerprint;
   preparedAccountFingerprint = account;
   preparedPreferencesFingerprint = preferences;
+  const isLocal = getTranscriptionRoutingMode(state) === "local";
+  // Else they would be renewed for half an hour, for nobody. Questions prepare their own from now on.
+  if (isLocal && !isPreparedForLocal) preparedVoiceSessionPool.clear();
+  isPreparedForLocal = isLocal;
   if (!accountChanged && !preferencesChanged) return;
   preparedVoiceSessionPool.clear();
   // Changed preferences may still be on their way to the service, which would use the old ones.
