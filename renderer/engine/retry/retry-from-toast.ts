@@ -43,7 +43,6 @@ const RETRY_SEARCH_LIMIT = 100;
 const LONG_RECORDING_MS = 690_000;
 const LONGEST_SOUND_WAIT_MS = 120_000;
 const SOUND_CHECK_MS = 1000;
-const PASTE_HINT = "Text copied to clipboard — press Ctrl+V to paste.";
 
 type RetryCandidate = Pick<HistoryListItem, "id" | "requestId" | "status" | "audioSizeBytes">;
 
@@ -155,12 +154,14 @@ async function writeResult(
     }),
   );
   const isOnClipboard = delivery.channel === "clipboard";
-  setError(isOnClipboard ? `${message} ${PASTE_HINT}` : message);
+  const key = bridge().platform === "darwin" ? "Cmd" : "Ctrl";
+  const pasteHint = `Text copied to clipboard — press ${key}+V to paste.`;
+  setError(isOnClipboard ? `${message} ${pasteHint}` : message);
   if (isOnClipboard) {
     copied.push(finalText);
     // Each has taken the place of those before it.
     if (copied.length > 1) await writeTextToClipboard(copied.join(" "));
-    showRuntimeToast({ title: "Transcription copied", message: PASTE_HINT, variant: "info" });
+    showRuntimeToast({ title: "Transcription copied", message: pasteHint, variant: "info" });
   }
 }
 
