@@ -34,7 +34,9 @@ function installScriptedBridge(): void {
           globalThis.bridgeCalls.push([name, ...args]);
           return name === "overlayAction" ? { success: true, actionId: "" } : undefined;
         };
-  Object.assign(globalThis, { api: new Proxy({}, { get: (_, name) => answer(String(name)) }) });
+  const facts = { platform: "linux" };
+  const get = (known: object, name: string) => Reflect.get(known, name) ?? answer(name);
+  Object.assign(globalThis, { api: new Proxy(facts, { get }) });
 }
 
 export interface OverlayWindow {

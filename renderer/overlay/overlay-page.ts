@@ -1,3 +1,4 @@
+import { canSeeFrontWindow } from "../../src/shared/copilot/window-sight.ts";
 import { bridge, type PageBridge } from "../../src/shared/ipc/page-bridge.ts";
 import { createOverlaySizeForScale } from "../../src/shared/overlay/overlay-geometry.ts";
 import type { OverlayPayload } from "../../src/shared/overlay/overlay-payload.ts";
@@ -122,11 +123,11 @@ export function createOverlayPage() {
 
   function flashScreenshotChange(view: OverlayViewState): void {
     const { includeScreenshot, mode, phase } = view;
-    const known = rememberedScreenshot;
-    // Only a question has one.
-    rememberedScreenshot = mode === "copilot" ? includeScreenshot : null;
-    const isFirst = known === null || rememberedScreenshot === null;
-    if (isFirst || known === includeScreenshot || phase !== "recording") return;
+    const hasChanged = rememberedScreenshot !== null && rememberedScreenshot !== includeScreenshot;
+    // Where none can be taken, a question that begins as a dictation leaves nothing out.
+    const canHaveOne = mode === "copilot" || canSeeFrontWindow();
+    rememberedScreenshot = canHaveOne ? includeScreenshot : null;
+    if (!hasChanged || mode !== "copilot" || phase !== "recording") return;
     const status = includeScreenshot ? "included" : "excluded";
     const counter = (state.optionFlash?.counter ?? 0) + 1;
     update({ optionFlash: { label: "Screenshot", status, counter } });
