@@ -218,8 +218,6 @@ function explainFailure({ mode, recording, result, traceId }: StoppedRecording, 
   const modeLabel = isCopilotTask(mode) ? "Copilot" : "Dictation";
   const dedupeKey = "recording:processing_error";
   if (isNoVoiceFailureMessage(result.errorMessage)) {
-    // That the microphone has gone is told already.
-    if (recording.captureFailure) return;
     const message = result.errorMessage;
     showRuntimeToast({
       title: "Recording canceled",
@@ -242,7 +240,10 @@ function explainFailure({ mode, recording, result, traceId }: StoppedRecording, 
 
 export function handleProcessingFailure(stopped: StoppedRecording, failure: unknown): void {
   const { recording, result } = stopped;
-  const loss = recording.captureFailure?.isRecognitionLost ? recording.captureFailure : null;
+  const { captureFailure } = recording;
+  // Told already, and that nobody was heard since is no other cause.
+  const isTold = captureFailure?.isRecognitionLost || isNoVoiceFailureMessage(failure);
+  const loss = isTold ? captureFailure : null;
   // It stays in the history, and must say as much there as the toast does now.
   result.errorMessage =
     loss?.message ?? explainCurableCause(failure) ?? getFriendlyRecordingFailureMessage(failure);

@@ -797,7 +797,11 @@ test.each([
     await hold(ms);
     machine.unplug();
     await until(() => recordingLifecycle.phase === "idle");
-    expect(toasts()).toEqual(["Microphone capture stopped unexpectedly."]);
+    const message = "Microphone capture stopped unexpectedly.";
+    expect([toasts(), state.dictationErrorMessage]).toEqual([[message], message]);
+    // Its user has cancelled nothing.
+    const result = { status: "error", errorMessage: message };
+    expect(getLastVoiceSessionTerminalResult()).toMatchObject(result);
   },
 );
 

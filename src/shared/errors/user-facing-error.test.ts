@@ -84,6 +84,7 @@ describe("getUserFacingError", () => {
     ],
     ["MEETINGS_FAILED", "Meetings", "System audio access failed: Permission denied"],
     ["MICROPHONE_ACCESS_NEEDED", "", "Permission denied"],
+    ["ACTION_FAILED", "", "Microphone capture stopped unexpectedly."],
     ["MICROPHONE_NOT_FOUND", "Meetings", "Microphone access failed: OverconstrainedError"],
     ["MICROPHONE_NOT_FOUND", "Meetings", "Microphone access failed: Requested device not found"],
     ["MICROPHONE_UNAVAILABLE", "", "Microphone access failed: Could not start audio source"],

@@ -304,11 +304,11 @@ const DEFINITION_RULES: readonly (readonly [DefinitionKey, RegExp])[] = [
     /microphone access failed: (?:overconstrainederror|requested device not found)/,
   ],
   ["microphoneBusy", /microphone access failed: (?:could not start|opening .* timed out)/],
-  // "EACCES: permission denied" is about a file, and what the computer plays has a permission of its
-  // own. Neither must send anybody to the microphone settings.
+  // "EACCES: permission denied" is about a file, what the computer plays has a permission of its own, and
+  // a plug may have been pulled. None of them must send anybody to the microphone settings.
   [
     "microphone",
-    /^(?!.*(?:eacces|system audio)).*(?:microphone|notallowederror|permission denied|audio input)/s,
+    /^(?!.*(?:eacces|system audio|capture stopped)).*(?:microphone|notallowederror|permission denied|audio input)/s,
   ],
   ["timeout", /timeout|timed out|took too long|aborterror|deadline/],
   // Whoever is signed in, and yet has no session with the cloud, was offline when it was to be opened.
