@@ -194,6 +194,26 @@ test("what was heard is pasted, kept with its audio, and ends with the end cue",
   expect(machine.sounds).toEqual(["start", "end"]);
 });
 
+const pasteAnswers = (answer: object) => () =>
+  void api.pasteText.mockResolvedValueOnce({ success: true, insertedText: "hello", ...answer });
+
+test.each([
+  {
+    text: "that only waits on the clipboard",
+    obstruct: pasteAnswers({ channel: "clipboard-fallback" }),
+  },
+  {
+    text: "that failed",
+    obstruct: () => void api.pasteText.mockRejectedValueOnce(new Error("gone")),
+  },
+])("a text $text doesn't sound like one that is in place", async ({ obstruct }) => {
+  obstruct();
+  await dictate("hello");
+  await toggleRecording();
+  await until(() => saved.length > 0);
+  expect(machine.sounds).toEqual(["start", "cancel"]);
+});
+
 test.each([
   { meeting: null, lowered: 1 },
   { meeting: { systemStream: null }, lowered: 1 },
