@@ -289,6 +289,16 @@ describe("the pill", () => {
     await notice.getByText("excluded").waitFor();
   });
 
+  it("tells whoever speaks what they have to know, where the task is switched otherwise", async () => {
+    const { page, push } = await openPill();
+    const details = { latched: true, statusText: "Account limit reached" };
+    await push("onIndicatorState", indicator("recording", "transcription", details));
+    const notice = page.getByText("Account limit reached");
+    await notice.waitFor();
+    await page.locator(".overlay-pill").hover();
+    await notice.waitFor({ state: "hidden" });
+  });
+
   it("opens the chat by a click on the copilot's waveform, and moves by a drag on it", async () => {
     const window = await openPill();
     const { mouse } = window.page;

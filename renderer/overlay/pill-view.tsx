@@ -53,7 +53,7 @@ function IdleRail({ dictationShortcut, isExpanded, isHintShown, onEnter, onLeave
         <StaticLogoMark stroke="currentColor" />
       </button>
       {isHintShown && (
-        <div className="overlay-badge-line overlay-idle-hint" role="status">
+        <div className="overlay-badge-line overlay-hint" role="status">
           Click to dictate · Right-click for options
         </div>
       )}
@@ -233,6 +233,11 @@ export function OverlayPillView({
         {controls?.stop}
         {mode !== "idle-line" && <ResizeHandle />}
       </div>
+      {view.notice && (
+        <div className="overlay-badge-line overlay-hint" role="status">
+          {view.notice}
+        </div>
+      )}
       {optionFlash && (
         <div
           key={optionFlash.counter}

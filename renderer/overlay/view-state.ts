@@ -35,6 +35,8 @@ export interface OverlayViewState {
   disabled: boolean;
   statusText: string;
   statusTooltip: string;
+  /** What somebody who speaks has to know meanwhile. */
+  notice: string;
   meetingTimerText: string;
   toast: OverlayToastView | null;
 }
@@ -58,6 +60,7 @@ export const INITIAL_OVERLAY_VIEW: Readonly<OverlayViewState> = Object.freeze({
   disabled: false,
   statusText: "",
   statusTooltip: "",
+  notice: "",
   meetingTimerText: "",
   toast: null,
 });
@@ -80,6 +83,7 @@ function buildIndicatorView(payload: OverlayIndicatorPayload): Partial<OverlayVi
     appBadge: details.appBadge ?? null,
     statusText: details.statusText || text,
     statusTooltip: details.statusTooltip ?? "",
+    notice: (phase === "recording" && details.statusText) || "",
     meetingTimerText: (mode === "meeting" && details.meetingTimerText) || "",
   };
 }

@@ -90,18 +90,15 @@ export function maybeShowAccountLimitToast(
   if (!code) return false;
   const operation = `${modeLabel.trim() || "This feature"} account limit`;
   const error = getUserFacingError({ code, message: code }, { operation });
-  const isReserved = code === "quota_temporarily_reserved";
   bridge()
     .showDesktopNotification({
-      title: isReserved ? "Cloud session still finishing" : error.title,
-      message: isReserved
-        ? "Another cloud session is still finishing. Try again shortly."
-        : error.message,
+      title: error.title,
+      message: error.message,
       variant: "warning",
       durationMs: TOAST_DURATION_MS,
       diagnosticText: error.diagnosticText,
       comesBackUntilRead,
-      ...(!isReserved && { destination: { kind: "settings", section: "account" } }),
+      ...(error.recoveryAction && { destination: { kind: "settings", section: "account" } }),
     })
     .catch(() => {});
   return true;

@@ -56,7 +56,8 @@ interface CloudVoiceTransportOptions {
   capture: CloudCapture;
   preview: LiveTranscriptPreviewPublisher;
   onSession: (session: ExecutionSession) => void;
-  onRefusal: () => void;
+  /** Nobody hears what is said from now on. */
+  onRefusal: (refusal: unknown) => void;
   /** The answer as it arrives, once it is known to be one to read. */
   onAnswer: Pick<RealtimeSessionHandlers, "onDelivery" | "onToken">;
 }
@@ -109,7 +110,7 @@ export function createCloudVoiceTransport({
       onRefusal: (refusal) => {
         // Words that were understood until then are written all the same.
         if (!refusal.transcript) failure = refusal;
-        onRefusal();
+        onRefusal(refusal);
       },
       onTranscript: (heard, { final }) => {
         text = heard;
@@ -152,7 +153,7 @@ export function createCloudVoiceTransport({
         return;
       }
       failure = error;
-      if (!signal.aborted) onRefusal();
+      if (!signal.aborted) onRefusal(error);
     },
   );
 

@@ -20,6 +20,7 @@ export interface IndicatorOptions {
   liveTranscriptPreviewFinal?: boolean;
   request?: IndicatorRequest | null;
   latched?: boolean;
+  refusal?: string;
   appBadge?: OverlayAppBadge | null;
   copilotOptions?: { includeScreenshot?: boolean; appBadge?: OverlayAppBadge | null };
 }
@@ -84,6 +85,7 @@ export function buildVoiceRecordingIndicatorPayload(
       ...details,
       latched: options.latched === true,
       ...(statusTooltip && { statusTooltip }),
+      ...(options.refusal && { statusText: options.refusal }),
     },
   };
 }

@@ -1,5 +1,6 @@
 import { canSeeFrontWindow } from "../../../src/shared/copilot/window-sight.ts";
 import type { VoiceSessionTask } from "../../../src/shared/engine/voice-types.ts";
+import { getUserFacingError } from "../../../src/shared/errors/user-facing-error.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type {
   IndicatorState,
@@ -64,6 +65,7 @@ function getIndicatorOptions(recording = state.recording): IndicatorOptions & In
     latched: recording.overlayRecordingLatched,
     appBadge: recording.overlayAppBadge,
     copilotOptions: recording.overlayCopilotOptions,
+    refusal: recording.refusal ? getUserFacingError(recording.refusal).title : "",
     statusText: state.dictationStatusText,
     statusTooltip: recording.localSpeech?.isLoading
       ? "Loading local model"

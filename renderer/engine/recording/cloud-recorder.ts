@@ -30,7 +30,12 @@ import {
   type VoiceRecording,
 } from "../state/voice-recording.ts";
 import type { CloudRecordingStart } from "./choose-route.ts";
-import { guardEnding, heardNobody, shouldBypassRecordingProcessing } from "./endings.ts";
+import {
+  guardEnding,
+  heardNobody,
+  playCancelCue,
+  shouldBypassRecordingProcessing,
+} from "./endings.ts";
 import { openPanelAnswer } from "./panel-answer.ts";
 import type { LiveAnswer } from "./processing-pipeline.ts";
 import { createRecordingPreview } from "./recording-preview.ts";
@@ -65,10 +70,7 @@ function openTransport(
       recording.activeRealtimeSession = null;
       publishOverlayState();
     },
-    // There is no use in speaking on; what was said is kept for another try.
-    onRefusal: () => {
-      if (isCurrent(recording) && isListening()) recording.mediaRecorder?.stop();
-    },
+    onRefusal: (refusal) => tellWhileSpeaking(recording, refusal),
     onAnswer: {
       onDelivery(delivery) {
         // A connection that was resumed says it again.
@@ -86,6 +88,14 @@ function openTransport(
   recording.acknowledgedRecordingMode = recording.activeRecordingMode;
   recording.activeRealtimeSession = transport;
   return { recording, capture, transport };
+}
+
+/** Whoever speaks on does so for another try: the recording keeps all of it. */
+function tellWhileSpeaking(recording: VoiceRecording, refusal: unknown): void {
+  if (!isCurrent(recording) || !isListening()) return;
+  recording.refusal = refusal;
+  playCancelCue(recording);
+  publishOverlayState();
 }
 
 function createRecorderControl(cloud: CloudRecording): RecorderHandle {
@@ -180,7 +190,7 @@ async function finishCloudRecording(cloud: CloudRecording): Promise<void> {
     transport.requestAnswer({ openChat, ...(context && { context }) });
   }
   recording.audioChunks.push(capture.toWav());
-  // A request that the service refused has failed, however short it was cut by that.
+  // A request that the service refused has failed, however short it is: its user has been told so.
   const heard = { text: transport.text, finalizationMs: null, failure: transport.failure };
   await endRecording(recording, heard, async (stopped) => {
     const liveAnswer = await receiveLiveAnswer(cloud);

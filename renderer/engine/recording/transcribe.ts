@@ -103,11 +103,15 @@ async function runPipeline(
 }
 
 function reportFallback(stopped: StoppedRecording): void {
-  const { mode, result } = stopped;
+  const { mode, recording, result } = stopped;
   if (result.status !== "warning") return;
   const modeLabel = isCopilotTask(mode) ? "Copilot" : "Dictation";
   const { warningMessage } = result;
-  const isExplained = maybeShowAccountLimitToast(warningMessage, { modeLabel });
+  const isExplained = maybeShowAccountLimitToast(recording.refusal ?? warningMessage, {
+    modeLabel,
+    // Where the text had to be copied, that notice would take its place.
+    comesBackUntilRead: true,
+  });
   // Not the message: a refusal without one brings the service's whole answer, words included.
   const status = result.llmDiagnostics?.httpStatus ?? "no answer";
   console.error(`${modeLabel} pipeline failed; falling back to transcript:`, status);

@@ -142,6 +142,8 @@ export interface VoiceRecording {
   /** When the last words of its answer came, by `performance.now()`. */
   lastPieceAt: number;
   captureFailure: CaptureFailure | null;
+  /** The service hears no more of it, though it goes on. */
+  refusal: unknown;
   /** Whether its speaker's account has one. They may have signed out by its end. */
   readonly hasHistory: boolean;
   /**
@@ -227,6 +229,7 @@ export function createVoiceRecording({
     chatSession: Promise.resolve(undefined),
     lastPieceAt: Number.NEGATIVE_INFINITY,
     captureFailure: null,
+    refusal: null,
     hasHistory: getRuntimeField("authState").entitlements.historyAccess,
     keptBecause: "",
   };

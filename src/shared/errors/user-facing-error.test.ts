@@ -105,6 +105,7 @@ describe("getUserFacingError", () => {
 
   it.each([
     { status: 503 },
+    { code: "quota_temporarily_reserved" },
     { code: "incomplete_finalization" },
     { code: "fallback_parent_settled" },
   ])("gives the history the cause of %j, and knows it again there", (failure) => {

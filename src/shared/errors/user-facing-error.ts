@@ -77,6 +77,12 @@ const DEFINITIONS = {
     message: "Your current plan has reached its usage limit.",
     action: OPEN_ACCOUNT,
   },
+  stillFinishing: {
+    code: "CLOUD_SESSION_STILL_FINISHING",
+    title: "Cloud session still finishing",
+    message: "Another cloud session is still finishing. Try again shortly.",
+    action: null,
+  },
   offline: {
     code: "NETWORK_UNAVAILABLE",
     title: "You're offline",
@@ -272,6 +278,7 @@ const MAX_MATCHED_CHARS = 4096;
 
 const DEFINITION_BY_EXPLICIT_CODE = new Map<string, DefinitionKey>([
   ["update_required", "update"],
+  ["quota_temporarily_reserved", "stillFinishing"],
   ["incomplete_finalization", "incompleteFinalization"],
   // A batch recovery that arrived after the server had already finished the live session.
   ["fallback_parent_settled", "notRecovered"],
@@ -375,6 +382,7 @@ const CURABLE_CODES: ReadonlySet<string> = new Set(
       "update",
       "auth",
       "limit",
+      "stillFinishing",
       "offline",
       "unavailable",
       "timeout",
