@@ -9,6 +9,7 @@ import { cancelDelivery, readTextTarget } from "./deliver-in-turn.ts";
 import { pasteText } from "./paste-text.ts";
 import { typeText } from "./type-text.ts";
 import { nameHistoryOnlyIf } from "./unwritten-texts.ts";
+import { withoutControlCharacters } from "./without-control-characters.ts";
 import { writeClipboardText } from "./write-clipboard-text.ts";
 
 const MAX_CLIPBOARD_CHARS = 12_000;
@@ -31,7 +32,8 @@ export function register(ctx: IpcHandlerContext, registry: IpcRegistry): void {
     }
   };
   registry.handle("write-clipboard", async (_sender, text) => {
-    await takeClipboardTurn(() => writeClipboardText(String(text ?? "")));
+    const copied = withoutControlCharacters(String(text ?? ""));
+    await takeClipboardTurn(() => writeClipboardText(copied));
     return { success: true };
   });
   registry.handle("read-clipboard-text", readClipboardText);

@@ -273,6 +273,13 @@ it.each([
   expect(desktop.clipboard).toBe(result.insertedText);
 });
 
+it("takes it out of what is copied, too", async () => {
+  const { registry, invoke } = createPlainRegistry();
+  register({} as IpcHandlerContext, registry);
+  await invoke("write-clipboard", "one\n\u001b[201~\u0003two");
+  expect(desktop.clipboard).toBe("one\n[201~two");
+});
+
 it("waits for a clipboard that another program has open, and never pastes what was on it", async () => {
   script({ paste: { sent: true } });
   desktop.clipboard = "a password";
