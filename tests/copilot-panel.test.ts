@@ -103,6 +103,52 @@ it("draws nothing for somebody who never asked, until they do", async () => {
   await page.close();
 });
 
+it("has an answer read out once, when it is whole and its user is there", async () => {
+  const panel = await openPanel();
+  const { page } = panel;
+  /** What a screen reader says of the page's changes. */
+  const heard = await page.evaluateHandle(() => {
+    const texts: string[] = [];
+    new MutationObserver((changes) => {
+      for (const { target } of changes) {
+        const place = target instanceof Element ? target : target.parentElement;
+        const region = place?.closest<HTMLElement>("[aria-live], [role=status], [role=log]");
+        const text = region?.ariaLive === "off" ? "" : region?.textContent?.trim();
+        if (text) texts.push(text);
+      }
+    }).observe(document, { subtree: true, childList: true, characterData: true });
+    return texts;
+  });
+  const setInFront = (isInFront: boolean) =>
+    page.evaluate((value) => {
+      document.hasFocus = () => value;
+      if (value) dispatchEvent(new Event("focus"));
+    }, isInFront);
+  const answer = async (pieces: string[]) => {
+    await page.keyboard.type("Why?");
+    await pressEnter(page);
+    for (const piece of pieces) {
+      await panel.stream(1, piece);
+      await page.waitForTimeout(50);
+    }
+    await panel.finish(1, pieces.join(""), { outputType: "display" });
+  };
+  await panel.openSession(1);
+  await expect.poll(() => focusedName(page)).toBe("Question");
+
+  await answer(["Two ", "of **them** ", "are late."]);
+  await expect.poll(() => heard.jsonValue()).toEqual(["Two of them are late."]);
+
+  await setInFront(false);
+  await answer(["The rent ", "is there twice."]);
+  await page.waitForTimeout(500);
+  expect(await heard.jsonValue()).toHaveLength(1);
+  await setInFront(true);
+  await expect.poll(() => heard.jsonValue()).toHaveLength(2);
+  expect((await heard.jsonValue())[1]).toBe("The rent is there twice.");
+  await page.close();
+});
+
 it("takes two questions by the keyboard alone", async () => {
   const panel = await openPanel();
   const { page } = panel;
@@ -268,7 +314,7 @@ it("shows an answer in which nothing loads and no click leads away", async () =>
   ]) {
     await page.getByText(words, { exact: false }).first().click();
   }
-  await page.getByText("(https://example.com/reference)").waitFor();
+  await page.getByRole("log").getByText("(https://example.com/reference)").waitFor();
   expect(await page.locator("a, main img").count()).toBe(0);
   expect(page.url()).toMatch(/copilot-panel\.html$/);
   expect(requests).toEqual([]);
