@@ -113,7 +113,10 @@ it("leads a new user from the welcome screen through both practices to the tabs,
   expect(await practised()).toBe("I will be ten minutes late.");
   await press("Continue");
 
+  // Whoever can't see the pages turn has the same button under the finger.
+  await seesText("Step 4 of 7: Choose your shortcut");
   await press("Continue");
+  await seesText("Step 5 of 7: Keep names and terms right");
   await press("Continue");
   await press("Finish");
   await press("Start using Tovrin");

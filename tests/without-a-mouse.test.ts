@@ -183,6 +183,8 @@ it.each([
     await look("user-menu", "Sign out");
     await choose("Sign out");
     await look("signed-out", "Create account");
+    await page.keyboard.press("Enter");
+    await expect.poll(() => nameOfFocus(page)).toBe("Dictation");
     await page.close();
   },
 );

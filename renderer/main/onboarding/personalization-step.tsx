@@ -36,6 +36,8 @@ const PAGES: Record<PersonalizationPage, Page> = {
   },
 };
 
+export const getPageTitle = (page: PersonalizationPage): string => PAGES[page].title;
+
 export function PersonalizationStep() {
   const page = useWalkthroughStore((store) => store.page);
   const { hint, place, title, Demo } = PAGES[page];
