@@ -1,12 +1,18 @@
 import { expect, it } from "vitest";
 import { type DoneFlashMemory, followDoneFlash } from "./done-flash.ts";
 
-type Look = [statusState: string, lastRequestId: string | null, errorMessage?: string];
+type Look = [
+  statusState: string,
+  lastRequestId: string | null,
+  errorMessage?: string,
+  wasCancelled?: boolean,
+];
 
 function follow(looks: Look[]): string[] {
   let memory: DoneFlashMemory = { statusState: "idle", lastRequestId: "old", isAwaitingId: false };
-  return looks.map(([statusState, lastRequestId, errorMessage = ""]) => {
-    const [step, next] = followDoneFlash(memory, { statusState, lastRequestId, errorMessage });
+  return looks.map(([statusState, lastRequestId, errorMessage = "", wasCancelled]) => {
+    const seen = { statusState, lastRequestId, errorMessage };
+    const [step, next] = followDoneFlash(memory, seen, wasCancelled);
     memory = next;
     return step;
   });
@@ -40,6 +46,15 @@ it.each<[string, Look[], string[]]>([
       ["idle", "new", "No voice"],
     ],
     ["hide", "hide", "hide"],
+  ],
+  [
+    "nobody was heard, and its entry is saved all the same",
+    [
+      ["processing", "old"],
+      ["idle", "old", "", true],
+      ["idle", "new", "", true],
+    ],
+    ["hide", "keep", "keep"],
   ],
   [
     "the next recording begins before the id is known",

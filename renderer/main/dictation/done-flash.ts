@@ -16,12 +16,15 @@ type DoneFlashStep = "show" | "hide" | "keep";
 export function followDoneFlash(
   memory: DoneFlashMemory,
   { statusState, lastRequestId, errorMessage }: Seen,
+  /** The history keeps an entry of a silence, too. */
+  wasCancelled = false,
 ): [DoneFlashStep, DoneFlashMemory] {
   const hasEnded =
     statusState === "idle" &&
     !errorMessage &&
     (memory.isAwaitingId || memory.statusState === "processing");
   const isDone = hasEnded && !!lastRequestId && lastRequestId !== memory.lastRequestId;
-  const step = isDone ? "show" : statusState !== "idle" || errorMessage ? "hide" : "keep";
+  const step =
+    isDone && !wasCancelled ? "show" : statusState !== "idle" || errorMessage ? "hide" : "keep";
   return [step, { statusState, lastRequestId, isAwaitingId: hasEnded && !isDone }];
 }

@@ -54,8 +54,11 @@ export function bindDictationSnapshotStoreToEngineState(): () => void {
       setState(NOTHING_KNOWN);
       applyRecordingFlags(NOTHING_RECORDED);
     }
-    if (dictation) setState({ dictationSnapshot: dictation });
-    if (voiceSession) setState({ voiceSessionSnapshot: voiceSession });
+    // In one go: how a session ended goes with what is said of it.
+    setState({
+      ...(dictation && { dictationSnapshot: dictation }),
+      ...(voiceSession && { voiceSessionSnapshot: voiceSession }),
+    });
     if (recording) applyRecordingFlags(recording);
   });
 }
