@@ -1,3 +1,4 @@
+import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type {
   OverlayToastAction,
   OverlayToastDestination,
@@ -54,6 +55,8 @@ const SETTINGS_ACTION: OverlayToastAction = Object.freeze({
   label: "Settings",
 });
 
+const SYSTEM = bridge()?.platform === "win32" ? "Windows" : "System";
+
 const MICROPHONE_HINTS =
   /microphone|audio context|audio input|audio source|getusermedia|media stream|notallowederror|notreadableerror|trackstarterror/;
 
@@ -70,7 +73,7 @@ const MICROPHONE_FAILURES = [
       /notallowederror|permission denied|permission dismissed|permission blocked|microphone permission/,
     code: "microphone_permission_denied",
     title: "Microphone permission needed",
-    message: "Allow Tovrin to use your microphone in Windows Settings, then try again.",
+    message: `Allow Tovrin to use your microphone in ${SYSTEM} Settings, then try again.`,
   },
   {
     words: /microphone_acquisition_timeout|did not become ready|timed? out|timeout/,
