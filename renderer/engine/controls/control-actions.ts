@@ -322,7 +322,8 @@ export function createTranscriptionControlActions({
       return;
     }
     if (!state.authState.isAuthenticated && !(await askWhetherSignedIn())) {
-      refuseStart(SIGN_IN_MESSAGE);
+      // A line in the main window would greet whoever has signed in meanwhile.
+      refuseStart("");
       showSignInRequired();
       return;
     }

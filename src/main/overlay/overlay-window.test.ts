@@ -331,6 +331,26 @@ describe("the overlay window", () => {
     expect(shown().phase).toBe("hidden");
   });
 
+  it("asks nobody to sign in who has done so", async () => {
+    const { applyIndicatorState, showOverlayToast, shown } = await openOverlay();
+    const { dropSignInToasts } = await import("./toasts/overlay-toasts.ts");
+    const signIn = {
+      destination: { kind: "settings", section: "account" },
+      action: { kind: "open_settings", label: "Sign in" },
+    };
+    showOverlayToast({ title: "Recording interrupted", comesBackUntilRead: true, ...signIn });
+    dropSignInToasts();
+    expect(shown().phase).toBe("hidden");
+    applyIndicatorState(RECORDING);
+    showOverlayToast({ title: "Recording interrupted", comesBackUntilRead: true, ...signIn });
+    showOverlayToast({ title: "Not written", comesBackUntilRead: true });
+    dropSignInToasts();
+    applyIndicatorState(IDLE);
+    expect(shown()).toMatchObject({ overlay: { toast: { title: "Not written" } } });
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(shown().phase).toBe("hidden");
+  });
+
   it("shows a toast at once over a meeting's clock, whose ticks leave it alone", async () => {
     const { applyIndicatorState, showOverlayToast, shown } = await openOverlay();
     const clock = (meetingTimerText: string) =>

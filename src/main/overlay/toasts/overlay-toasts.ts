@@ -76,6 +76,19 @@ export function dismissOverlayToast(): void {
   if (toast) activate(toast);
 }
 
+/** To be told when somebody has signed in: some toasts ask for just that. */
+export function dropSignInToasts(): void {
+  const isOpen = ({ action, destination }: OverlayToast) =>
+    action?.kind !== "open_settings" || destination?.section !== "account";
+  const { active, pending, unread } = overlayState.toasts;
+  overlayState.toasts = {
+    ...overlayState.toasts,
+    pending: pending && isOpen(pending) ? pending : null,
+    unread: unread.filter(isOpen),
+  };
+  if (active && !isOpen(active)) dismissOverlayToast();
+}
+
 /** To be told of every change of the pill, before it is drawn. */
 export function makeRoomForPill(indicatorActive: boolean): void {
   const { state, transition } = runtime.reconcileOverlayToastForIndicatorState(
