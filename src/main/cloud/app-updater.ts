@@ -23,6 +23,8 @@ const FIRST_CHECK_DELAY_MS = 60_000;
 const RESUME_CHECK_DELAY_MS = 30_000;
 const CHECK_INTERVAL_MS = 3_600_000;
 const POLICY_TIMEOUT_MS = 10_000;
+/** While the service refuses this version. */
+const POLICY_INTERVAL_MS = 600_000;
 /** Without a word of a download, for which the client itself would wait for ever. */
 const STALL_TIMEOUT_MS = 60_000;
 
@@ -80,12 +82,14 @@ export function createAppUpdater({
       message: null,
     };
   }
+  const { message: usualMessage } = state;
   let client: Promise<UpdateClient> | null = null;
   let isStarted = false;
   let isInstalling = false;
   let lastCheckAtMs = 0;
   let checkTimer: NodeJS.Timeout | null = null;
   let stallTimer: NodeJS.Timeout | undefined;
+  let policyTimer: NodeJS.Timeout | undefined;
   let cancelDownload: (() => void) | undefined;
   /** Held, because one that nobody holds no longer hears its click. */
   let announcement: Notification | null = null;
@@ -205,6 +209,14 @@ export function createAppUpdater({
     onAnalyticsEvent("update_required");
     openSettings("cloud-update-required");
     void check();
+    policyTimer = setInterval(readClientPolicy, POLICY_INTERVAL_MS).unref();
+  }
+
+  /** Nothing would be asked of the service any more, though it takes this version again. */
+  function takeBackRequirement(): void {
+    clearInterval(policyTimer);
+    const isStillSaid = state.message === UPDATE_REQUIRED_MESSAGE;
+    change({ updateRequired: false, ...(isStillSaid && { message: usualMessage }) });
   }
 
   async function readClientPolicy(): Promise<void> {
@@ -217,6 +229,7 @@ export function createAppUpdater({
       if (minimumVersion) change({ minimumVersion });
       const isOutdated = minimumVersion !== null && isOlder(app.getVersion(), minimumVersion);
       if (isOutdated || protocolVersion !== CLIENT_PROTOCOL_VERSION) requireUpdate();
+      else if (state.updateRequired && minimumVersion !== null) takeBackRequirement();
     } catch {
       // Offline. The service itself refuses a client that is too old.
     }
@@ -268,6 +281,7 @@ export function createAppUpdater({
       if (checkTimer) clearTimeout(checkTimer);
       checkTimer = null;
       clearTimeout(stallTimer);
+      clearInterval(policyTimer);
     },
   };
 }
