@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, expect, it } from "vitest";
@@ -61,28 +61,41 @@ it.each([
   expect((await printed)[1]).toContain(advice);
 });
 
+/** Starts the service over `home`, and asks it for Ann's preferences. */
+async function askService(home: string, init: RequestInit = {}) {
+  const program = `echo "$TOVRIN_CLOUD_BASE_URL" >"$0.cloud"
+    while [ ! -e "$0.end" ]; do sleep 0.05; done`;
+  const { folder, printed } = startOnDesktop(program, { XDG_CONFIG_HOME: home });
+  const cloud = await readOnceWritten(join(folder, "electron.cloud"));
+  const claims = { userId: "ann", issuedAtMs: Date.now(), expiresAtMs: Date.now() + 600_000 };
+  const headers = { authorization: `Bearer ${sealToken("api", claims)}` };
+  const answer = await fetch(`${cloud.trim()}/v1/preferences`, { headers, ...init });
+  writeFileSync(join(folder, "electron.end"), "");
+  await printed;
+  return answer.json();
+}
+
 it("knows its user's words again at the next start", async () => {
   const home = mkdtempSync(join(tmpdir(), "tovrin-home-"));
   folders.push(home);
-  const claims = { userId: "ann", issuedAtMs: Date.now(), expiresAtMs: Date.now() + 600_000 };
-  const headers = { authorization: `Bearer ${sealToken("api", claims)}` };
-
-  async function ask(init: RequestInit = {}) {
-    const program = `echo "$TOVRIN_CLOUD_BASE_URL" >"$0.cloud"
-      while [ ! -e "$0.end" ]; do sleep 0.05; done`;
-    const { folder, printed } = startOnDesktop(program, { XDG_CONFIG_HOME: home });
-    const cloud = await readOnceWritten(join(folder, "electron.cloud"));
-    const answer = await fetch(`${cloud.trim()}/v1/preferences`, { headers, ...init });
-    writeFileSync(join(folder, "electron.end"), "");
-    await printed;
-    return answer.json();
-  }
-
-  const { preferences } = await ask();
+  const { preferences } = await askService(home);
   preferences.cleanupRules.vocabularyHints = ["Byron"];
   const body = JSON.stringify({ expectedVersion: 0, preferences });
-  expect(await ask({ method: "PUT", body })).toMatchObject({ success: true });
-  expect(await ask()).toMatchObject({ version: 1, preferences });
+  expect(await askService(home, { method: "PUT", body })).toMatchObject({ success: true });
+  expect(await askService(home)).toMatchObject({ version: 1, preferences });
+});
+
+it("learns from Tovrin the words that an earlier version of the service forgot", async () => {
+  const home = mkdtempSync(join(tmpdir(), "tovrin-home-"));
+  folders.push(home);
+  const settings = join(home, "Tovrin-Desktop-Dev/config.json");
+  const cleanupRules = { vocabularyHints: ["Byron"] };
+  mkdirSync(dirname(settings));
+  writeFileSync(settings, JSON.stringify({ preferencesOwner: "ann", cleanupRules }));
+  expect(await askService(home)).toMatchObject({ preferences: { cleanupRules } });
+  // As after a sign-out, which takes them out of the settings.
+  rmSync(settings);
+  expect(await askService(home)).toMatchObject({ preferences: { cleanupRules } });
 });
 
 it("says before a Wayland session what it lacks", async () => {

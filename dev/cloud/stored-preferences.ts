@@ -32,6 +32,12 @@ export type CloudSharedPreferences = Omit<SharedPreferences, "modes"> & {
   };
 };
 
+export type StoredPreferences = {
+  version: number;
+  updatedAt: string;
+  preferences: CloudSharedPreferences;
+};
+
 export type PreferencesWrite = {
   expectedVersion: number | null;
   preferences: CloudSharedPreferences;
