@@ -6,6 +6,7 @@ import type {
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type { OverlayPayload } from "../../../src/shared/overlay/overlay-payload.ts";
 import { trimmed } from "../../../src/shared/trimmed.ts";
+import { joinTexts } from "../../../src/shared/unspaced-writing.ts";
 import { findSessionTabId, patchTab, useCopilotPanelStore } from "../tabs/copilot-panel-store.ts";
 import type { TabFields } from "../tabs/copilot-panel-tab.ts";
 import { EMPTY_HISTORY_SEED } from "./history-seed.ts";
@@ -54,8 +55,7 @@ export function followSessionRecording(payload: PanelInitPayload, tabId: string)
 
 function appendDictatedText(existing: string, addition: string): string {
   if (!addition) return existing;
-  if (!existing.trim()) return addition;
-  return `${existing}${/\s$/.test(existing) ? "" : " "}${addition}`;
+  return existing.trim() ? joinTexts(existing, addition) : addition;
 }
 
 /** A recording that a hotkey began has the session that was opened for it. */

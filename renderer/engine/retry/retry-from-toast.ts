@@ -12,6 +12,7 @@ import {
   describeHistoryRetryResult,
 } from "../../../src/shared/history/history-retry-result.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+import { joinTexts } from "../../../src/shared/unspaced-writing.ts";
 import { untilAborted } from "../../../src/shared/until-aborted.ts";
 import { replaceHistoryEntryInBackground } from "../history/persist-entry.ts";
 import { untilRequestsAreSaved } from "../history/save-request.ts";
@@ -160,7 +161,7 @@ async function writeResult(
   if (isOnClipboard) {
     copied.push(finalText);
     // Each has taken the place of those before it.
-    if (copied.length > 1) await writeTextToClipboard(copied.join(" "));
+    if (copied.length > 1) await writeTextToClipboard(copied.reduce(joinTexts));
     showRuntimeToast({ title: "Transcription copied", message: pasteHint, variant: "info" });
   }
 }

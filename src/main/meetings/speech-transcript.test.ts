@@ -35,6 +35,11 @@ test("word parts, marks and speakers become one utterance for each turn", () => 
   expect(utterances[0]?.words).toHaveLength(3);
 });
 
+test("a space before a Thai phrase stays, since none stands between words", () => {
+  const [first, second] = [" ผม", "ชื่อ "].flatMap((text) => read([{ text }]));
+  expect([first?.text, second?.text]).toEqual([" ผม", "ชื่อ"]);
+});
+
 test("speakers are named by letters, and by numbers once these run out", () => {
   const labelOf = createSpeakerLabels();
   const labels = Array.from({ length: 53 }, (_, index) => labelOf(`${index}`));

@@ -2,6 +2,7 @@ import type { MeetingSpeechToken } from "../../shared/cloud/meeting-protocol.ts"
 import type { MeetingUtterance, MeetingWord } from "../../shared/history/history-records.ts";
 import type { MeetingSource } from "../../shared/meetings/cloud-meeting.ts";
 import { trimmed } from "../../shared/trimmed.ts";
+import { startsThai } from "../../shared/unspaced-writing.ts";
 import { isFiniteNumber } from "../../shared/value-kinds.ts";
 
 /** One socket's place in the meeting. */
@@ -36,7 +37,11 @@ export function createSpeakerLabels(): (key: string) => string {
 const isContent = ({ text }: MeetingSpeechToken) =>
   typeof text === "string" && text !== "" && !/^<[^<>]*>$/.test(text.trim());
 
-const tidySpaces = (text: string) => text.replace(/\s+/g, " ").trim();
+/** In Thai, the space before an utterance tells that it begins a phrase, and not in mid-word. */
+function tidySpaces(text: string): string {
+  const tidy = text.replace(/\s+/g, " ").trim();
+  return /^\s/.test(text) && startsThai(tidy) ? ` ${tidy}` : tidy;
+}
 
 const secondsOf = (milliseconds: unknown) =>
   isFiniteNumber(milliseconds) && milliseconds >= 0 ? milliseconds / 1000 : null;

@@ -26,6 +26,18 @@ it.each([
   ["", "", "iPhone is great", "IPhone is great "],
   ["", "", "are you coming to the party tonight?", "Are you coming to the party tonight? "],
   ["Er sagte", " gestern", "Übermorgen", " Übermorgen"],
+  ["今日は", "です", "晴れ", "晴れ"],
+  ["", "", "会議です。", "会議です。"],
+  ["私の", "", "Pixel", "Pixel "],
+  ["", "", "私のiPhone", "私のiPhone"],
+  ["これは", "を使う", "PC", "PC"],
+  ["会議です。", "", "Next week", "Next week "],
+  ["He said", "", "会議", " 会議"],
+  ["He said ", "", "会議.", "会議. "],
+  ["สวัสดี", "", "ครับ", "ครับ "],
+  ["ผม", "ตลาด", "ไป", "ไป"],
+  ["", "", "Tovrin が起動しないので、入れ直しました", "Tovrin が起動しないので、入れ直しました"],
+  ["서울", "", "역으로", " 역으로 "],
   ["", "", "", ""],
 ])("before %j and after %j, %j becomes %j", (before, after, dictated, inserted) => {
   const context = {

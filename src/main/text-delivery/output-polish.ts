@@ -1,3 +1,9 @@
+import {
+  endsUnspaced,
+  isThaiPhrase,
+  startsThai,
+  startsUnspaced,
+} from "../../shared/unspaced-writing.ts";
 import { isRecord } from "../../shared/value-kinds.ts";
 import { type CursorContext, decodeBase64Utf8 } from "../native/native-context-reader.ts";
 
@@ -56,7 +62,12 @@ export function applyCursorContextOutputPolish(
   };
   if (endsSentence(before)) apply("capitalize_first_word", capitalizeFirstWord(polished));
   // On a new line, "Dear Robin," may stand above it, or the item before it in a list.
-  else if (isMidSentence(before) && !/\n[^\S\n]*$/.test(before) && !languages.includes(GERMAN)) {
+  else if (
+    isMidSentence(before) &&
+    !/\n[^\S\n]*$/.test(before) &&
+    !languages.includes(GERMAN) &&
+    !endsWithoutCase(before)
+  ) {
     apply("lowercase_first_word", lowercaseFirstWord(polished));
   }
   if (shouldAppendPeriod(polished, before, after)) apply("append_period", `${polished}.`);
@@ -65,12 +76,17 @@ export function applyCursorContextOutputPolish(
   return { text: polished, decisions };
 }
 
+/** In Japanese or Thai, say: a word with a capital is a name there, and "." ends no sentence. */
+const endsWithoutCase = (text: string): boolean =>
+  endsUnspaced(text.trimEnd()) || startsThai(text.trimEnd().slice(-1));
+
 function shouldAppendPeriod(text: string, before: string, after: string): boolean {
   const trimmed = text.trim();
   return (
     /[\p{L}\p{N})"'\]}\u201d\u2019]$/u.test(trimmed) &&
     !ENDS_SENTENCE.test(trimmed) &&
     !isStructuredOrCodeLikeText(trimmed) &&
+    !endsWithoutCase(trimmed) &&
     /^(?:[A-Z]|["'\u201c\u2018]?[a-z])/.test(trimmed) &&
     !isMidSentence(before) &&
     !BINDS_LEFT.test(after.trimStart()) &&
@@ -82,6 +98,7 @@ function shouldAppendPeriod(text: string, before: string, after: string): boolea
 function shouldAddLeadingSpace(before: string, text: string): boolean {
   if (!before || !text || /\s$/.test(before) || BINDS_LEFT.test(text)) return false;
   if (/[([{<"'`\u201c\u2018]$/.test(before)) return false;
+  if (endsUnspaced(before) || isThaiPhrase(before, text)) return false;
   return (
     /[\p{L}\p{N}),.;:!?\]}\u201d\u2019]$/u.test(before) && /^[\p{L}\p{N}"'\u201c\u2018]/u.test(text)
   );
@@ -89,7 +106,9 @@ function shouldAddLeadingSpace(before: string, text: string): boolean {
 
 function shouldAddTrailingSpace(text: string, after: string): boolean {
   if (!text || /\s$/.test(text)) return false;
-  return !after || /^[\p{L}\p{N}]/u.test(after);
+  if (!after) return !endsUnspaced(text);
+  if (startsUnspaced(after) || isThaiPhrase(text, after)) return false;
+  return /^[\p{L}\p{N}]/u.test(after);
 }
 
 function endsSentence(before: string): boolean {

@@ -44,6 +44,15 @@ test("everybody's turn is one paragraph, however long they pause", () => {
 });
 
 test.each([
+  ["会議を|始めます|。|PC|を使う", "会議を始めます。PCを使う"],
+  ["สวัส|ดีครับ| ผม|ชื่อ|Ann", "สวัสดีครับ ผมชื่อ Ann"],
+  ["회의를|시작", "회의를 시작"],
+])("a sentence that comes as %s has spaces only where they belong", (pieces, sentence) => {
+  const utterances = pieces.split("|").map((text, second) => say("You", second, second, text));
+  expect(formatTranscriptAsText(utterances, {})).toBe(`[00:00] You: ${sentence}`);
+});
+
+test.each([
   { start: 18, length: 5, count: 1 },
   { start: 18.01, length: 5, count: 2 },
   { start: 11, length: 899, count: 1 },

@@ -1,4 +1,5 @@
 import type { MeetingUtterance, SpeakerNames } from "../history/history-records.ts";
+import { endsUnspaced, isThaiPhrase, startsUnspaced } from "../unspaced-writing.ts";
 import { describeTranscriptGap, type TranscriptGap } from "./transcript-gaps.ts";
 
 // How a meeting's transcript reads, on the screen, in a copy and in the history.
@@ -36,8 +37,13 @@ export function formatMeetingTime(totalSeconds: number): string {
     .join(":");
 }
 
-const appendTranscriptText = (text: string, addition: string) =>
-  `${text}${/^[,.;:!?)]/.test(addition) ? "" : " "}${addition}`;
+/** A sentence comes in pieces, which in some languages end in the middle of a word. */
+function findSpaceBetween(before: string, after: string): "" | " " {
+  const text = after.trimStart();
+  if (/^[,.;:!?)]/.test(text) || endsUnspaced(before) || startsUnspaced(text)) return "";
+  // The recogniser's own space stands where a phrase begins.
+  return isThaiPhrase(before, after) ? "" : " ";
+}
 
 /** With speakers, one paragraph for each turn; without, one for each stretch that reads well. */
 export function groupMeetingTranscriptParagraphs(
@@ -45,6 +51,7 @@ export function groupMeetingTranscriptParagraphs(
   { identifySpeakers = true, gaps = [] }: TranscriptOptions = {},
 ): TranscriptParagraph[] {
   const paragraphs: TranscriptParagraph[] = [];
+  let before = "";
   let missing = gaps.map(toGapParagraph);
   const addGapsUntil = (time: number) => {
     paragraphs.push(...missing.filter(({ start }) => start < time));
@@ -63,13 +70,14 @@ export function groupMeetingTranscriptParagraphs(
         utterance.start - last.end <= PAUSE_BETWEEN_PARAGRAPHS_S &&
         last.text.length < FULL_PARAGRAPH_LENGTH;
     if (last && goesOn && !last.isGap) {
-      last.text = appendTranscriptText(last.text, text);
+      last.text += findSpaceBetween(before, utterance.text) + text;
       last.end = Math.max(last.end, utterance.end);
       last.words.push(...utterance.words);
       last.isFinal &&= utterance.isFinal;
     } else {
       paragraphs.push({ ...utterance, speaker, text, words: [...utterance.words] });
     }
+    before = text;
   }
   addGapsUntil(Infinity);
   return paragraphs;

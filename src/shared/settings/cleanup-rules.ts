@@ -1,3 +1,4 @@
+import { KATAKANA, UNSPACED_EDGE } from "../unspaced-writing.ts";
 import { isRecord } from "../value-kinds.ts";
 import { deepFreeze } from "./deep-freeze.ts";
 
@@ -88,12 +89,17 @@ function followCase(match: string, replacement: string): string {
 /** As ranges: "\p{L}" takes a flag that reads the user's own patterns otherwise, and is slow. */
 const ALPHABETS = [
   "\\wÀ-ÖØ-öø-ɏḀ-ỿ",
-  // Greek, Cyrillic and Hebrew; Arabic; Devanagari.
-  "\\u0386\\u0388-\\u052f\\u05d0-\\u05ea\\u0620-\\u0669\\u066e-\\u06d3\\u06d5-\\u06ff\\u0900-\\u0963\\u0966-\\u097f",
+  // Greek, Cyrillic and Hebrew; Arabic; India's; Korean.
+  "\\u0386\\u0388-\\u052f\\u05d0-\\u05ea\\u0620-\\u0669\\u066e-\\u06d3\\u06d5-\\u06ff\\u0900-\\u0963\\u0966-\\u0dff\\uac00-\\ud7a3",
+  // "ミス" is no word in "ミステリー".
+  KATAKANA,
 ];
-const WORD_EDGE = ALPHABETS.map(
-  (letters) => `(?<=[${letters}])(?![${letters}])|(?<![${letters}])(?=[${letters}])`,
-).join("|");
+const WORD_EDGE = [
+  ...ALPHABETS.map(
+    (letters) => `(?<=[${letters}])(?![${letters}])|(?<![${letters}])(?=[${letters}])`,
+  ),
+  UNSPACED_EDGE,
+].join("|");
 
 /** To "\b", "é" and "я" are no letters: it would find "été" nowhere, and "a" in "ça". */
 function findAnyWord(pattern: string): string {

@@ -1,0 +1,36 @@
+// Ranges, as text: some stand beside the users' own patterns, which don't bear the flag "u".
+
+/** Chinese and Japanese, with their marks: no spaces between words, nor between sentences. */
+const CHINESE_JAPANESE = "\\u3001-\\u312f\\u3400-\\u9fff\\uf900-\\ufaff\\uff01-\\uff9f";
+/** Thai, Lao, Burmese and Khmer: a space stands where others have a comma or a period. */
+const THAI = "\\u0e01-\\u0eff\\u1000-\\u109f\\u1780-\\u17ff";
+
+/** The Japanese letters for foreign words, each of which is one run of them. */
+export const KATAKANA = "\\u30a1-\\u30fa\\u30fc-\\u30ff\\uff66-\\uff9f";
+const OTHERS = `\\u3001-\\u30a0\\u30fb\\u3100-\\u312f\\u3400-\\u9fff\\uf900-\\ufaff\\uff01-\\uff65${THAI}`;
+/** Vowels and marks that are written behind their letter, and before it. */
+const BEHIND =
+  "\\u0e30-\\u0e3a\\u0e45-\\u0e4e\\u0eb0-\\u0ebc\\u0ec6-\\u0ece\\u102b-\\u103e\\u17b4-\\u17d3\\u3099\\u309a";
+const BEFORE = "\\u0e40-\\u0e44\\u0ec0-\\u0ec4\\u1039\\u17d2";
+/** A pattern for where a word may end: nothing tells where it does, but a syllable is never cut. */
+export const UNSPACED_EDGE = `(?![${BEHIND}])(?<![${BEFORE}])(?:(?<=[${OTHERS}])|(?=[${OTHERS}]))`;
+
+// "私はiPhone", "第3" and "「はい」" end in Japanese; "He said 会議." is English.
+const UNSPACED_END = new RegExp(`[${CHINESE_JAPANESE}][^\\s.!?]*$`);
+const UNSPACED_START = new RegExp(`^["'“‘…—]*[${CHINESE_JAPANESE}]`);
+const THAI_END = new RegExp(`[${THAI}]$`);
+const THAI_START = new RegExp(`^[${THAI}]`);
+const LONGEST_END = 40;
+
+export const endsUnspaced = (text: string): boolean => UNSPACED_END.test(text.slice(-LONGEST_END));
+export const startsUnspaced = (text: string): boolean => UNSPACED_START.test(text);
+
+export const startsThai = (text: string): boolean => THAI_START.test(text);
+
+/** One goes on where the other one ends, if no space says otherwise. */
+export const isThaiPhrase = (before: string, after: string): boolean =>
+  THAI_END.test(before.slice(-1)) && startsThai(after);
+
+/** Two that were said one after the other. */
+export const joinTexts = (before: string, after: string): string =>
+  `${before}${/\s$/.test(before) || endsUnspaced(before) ? "" : " "}${after}`;
