@@ -25,6 +25,17 @@ const LONGEST_END = 40;
 export const endsUnspaced = (text: string): boolean => UNSPACED_END.test(text.slice(-LONGEST_END));
 export const startsUnspaced = (text: string): boolean => UNSPACED_START.test(text);
 
+const UNSPACED = new RegExp(`[${CHINESE_JAPANESE}${THAI}]`);
+const words = new Intl.Segmenter("en", { granularity: "word" });
+
+export function countWords(text: string): number {
+  // Ten times as fast, which counts for years of dictations.
+  if (!UNSPACED.test(text)) return text.match(/\S+/g)?.length ?? 0;
+  let count = 0;
+  for (const { isWordLike } of words.segment(text)) if (isWordLike) count += 1;
+  return count;
+}
+
 export const startsThai = (text: string): boolean => THAI_START.test(text);
 
 /** One goes on where the other one ends, if no space says otherwise. */

@@ -50,6 +50,16 @@ it("counts of a meeting what was said in it", async () => {
   });
 });
 
+it.each([
+  ["明日の会議は十時に始まります。", 8],
+  ["สวัสดีครับ ผมชื่อสมชาย", 5],
+  ["我用 iPhone 打电话。", 4],
+])("counts the words of %s", async (finalText, words) => {
+  const activity = [{ ...spoken(1, "2026-01-07T12:00:00Z"), finalText }];
+  const { wordsProduced } = await countAccountUsage({ activity, timeZone: "UTC" });
+  expect(wordsProduced).toBe(words);
+});
+
 it("holds nobody up while it counts long texts", async () => {
   const finalText = "we talked about the plan ".repeat(20_000);
   const activity = Array.from({ length: 20 }, (_, id) => ({

@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { AccountUsageStats } from "../../shared/cloud/account.ts";
 import { readTranscriptText } from "../../shared/meetings/transcript-text.ts";
+import { countWords } from "../../shared/unspaced-writing.ts";
 import { fieldsOf } from "../../shared/value-kinds.ts";
 import type { Activity } from "./history-store.ts";
 
@@ -89,8 +90,4 @@ function readSpokenText({ finalText, speakerNamesJson }: Activity): string {
     .filter(({ isGap }) => !isGap)
     .map(({ text }) => text)
     .join(" ");
-}
-
-function countWords(text: string): number {
-  return text.match(/\S+/g)?.length ?? 0;
 }
