@@ -133,8 +133,10 @@ export async function createMeetingPcmRecorder({
   async function dispose(): Promise<void> {
     if (disposed) return;
     disposed = true;
-    // An open port would keep all of this meeting's sound in memory.
+    // An open port would keep all of this meeting's sound in memory, and its listener the transcript:
+    // the browser never lets go of a processor.
     port.close();
+    port.onmessage = null;
     disconnect();
     letGraphRest();
     await context.close().catch(() => {});
