@@ -28,7 +28,7 @@ export async function checkpointMeetingDraft(
   const utterances = [...finalizedUtterances, ...guesses];
   // What is left of a meeting without a word is of no use to anybody.
   if (utterances.length === 0) return;
-  const now = Date.now();
+  const now = meeting.now();
   const draft = {
     executionMode,
     captureMode,

@@ -20,10 +20,10 @@ export const showTranscriptGaps = (meeting: RunningMeeting) =>
 
 /** Answers what ends it. */
 export function openTranscriptGap(meeting: RunningMeeting, source: MeetingSource): () => void {
-  const gap: MeetingTranscriptGap = { source, startedAtMs: Date.now(), endedAtMs: null };
+  const gap: MeetingTranscriptGap = { source, startedAtMs: meeting.now(), endedAtMs: null };
   meeting.diagnostics.transcriptGaps.push(gap);
   return () => {
-    gap.endedAtMs ??= Date.now();
+    gap.endedAtMs ??= meeting.now();
     showTranscriptGaps(meeting);
   };
 }

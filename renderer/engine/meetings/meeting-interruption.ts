@@ -38,7 +38,7 @@ async function interrupt(meeting: RunningMeeting): Promise<void> {
   await settleDrafts(meeting);
   if (meeting.draftedUtterances.length < getMeetingView().finalizedUtterances.length) {
     // No draft will bring it back: the disk is full, perhaps.
-    await saveMeeting(meeting, Date.now()).catch(() => {});
+    await saveMeeting(meeting, meeting.now()).catch(() => {});
   }
   meetingSession.recoverable("Meeting interrupted by suspend.");
   setRunningMeeting(null);

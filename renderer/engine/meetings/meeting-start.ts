@@ -44,11 +44,13 @@ const LOADING_TEXT = "The words appear as soon as the model is loaded.";
 /** Settings that change during the meeting are for the next one. */
 function createRunningMeeting(): RunningMeeting {
   const captureMode = state.config?.meeting.captureMode ?? "both";
+  const clockStartedAtMs = Date.now() - performance.now();
   return {
     requestId: crypto.randomUUID(),
     userId: state.authState.userId,
     executionMode: getMeetingRoutingMode(),
     captureMode,
+    now: () => Math.round(clockStartedAtMs + performance.now()),
     startedAtMs: Date.now(),
     micStream: null,
     systemStream: null,
@@ -99,7 +101,7 @@ async function openDevices(meeting: RunningMeeting): Promise<void> {
       meeting.systemStream = system.stream;
       meeting.devicesClosed.signal.throwIfAborted();
     }
-    meeting.startedAtMs = Date.now();
+    meeting.startedAtMs = meeting.now();
     meeting.diagnostics.captureSession = {
       requestedMicDspPreset: preset,
       ...inspectMeetingCaptureSession({
