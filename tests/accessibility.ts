@@ -12,3 +12,18 @@ export async function findAccessibilityFaults(page: Page): Promise<string[]> {
     .analyze();
   return violations.flatMap(({ id, nodes }) => nodes.map(({ target }) => `${id}: ${target}`));
 }
+
+/** What a screen reader says of the page's changes from now on. */
+export const hearChanges = (page: Page) =>
+  page.evaluateHandle(() => {
+    const texts: string[] = [];
+    new MutationObserver((changes) => {
+      for (const { target } of changes) {
+        const place = target instanceof Element ? target : target.parentElement;
+        const region = place?.closest<HTMLElement>("[aria-live], [role=status], [role=log]");
+        const text = region?.ariaLive === "off" ? "" : region?.textContent?.trim();
+        if (text) texts.push(text);
+      }
+    }).observe(document, { subtree: true, childList: true, characterData: true });
+    return texts;
+  });

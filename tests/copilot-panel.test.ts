@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import type { PanelInitPayload, PanelLlmResult } from "../src/shared/copilot/panel-messages.ts";
 import { buildPanelInitPayload } from "../src/shared/copilot/panel-payloads.ts";
 import { EMPTY_ACTIVE_WINDOW } from "../src/shared/native/active-window-info.ts";
+import { hearChanges } from "./accessibility.ts";
 import { answerRequest, createPageStage } from "./scripted-main-page.ts";
 
 const PICTURE = "data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA=";
@@ -106,19 +107,7 @@ it("draws nothing for somebody who never asked, until they do", async () => {
 it("has an answer read out once, when it is whole and its user is there", async () => {
   const panel = await openPanel();
   const { page } = panel;
-  /** What a screen reader says of the page's changes. */
-  const heard = await page.evaluateHandle(() => {
-    const texts: string[] = [];
-    new MutationObserver((changes) => {
-      for (const { target } of changes) {
-        const place = target instanceof Element ? target : target.parentElement;
-        const region = place?.closest<HTMLElement>("[aria-live], [role=status], [role=log]");
-        const text = region?.ariaLive === "off" ? "" : region?.textContent?.trim();
-        if (text) texts.push(text);
-      }
-    }).observe(document, { subtree: true, childList: true, characterData: true });
-    return texts;
-  });
+  const heard = await hearChanges(page);
   const setInFront = (isInFront: boolean) =>
     page.evaluate((value) => {
       document.hasFocus = () => value;

@@ -5,7 +5,7 @@ import { IDLE_STATUS } from "../renderer/main/state/meeting-ui-store.ts";
 import { ENTITLEMENT_KEYS, signedOutAuthState } from "../src/shared/cloud/account.ts";
 import { type AppConfig, SETTINGS_SECTION_IDS } from "../src/shared/settings/app-config.ts";
 import { DEFAULT_CONFIG } from "../src/shared/settings/config-defaults.ts";
-import { findAccessibilityFaults } from "./accessibility.ts";
+import { findAccessibilityFaults, hearChanges } from "./accessibility.ts";
 import { answerRequest, createMainPageStage } from "./scripted-main-page.ts";
 
 const ACCOUNT = {
@@ -403,6 +403,26 @@ it("leads from a blocked save to the download that it waits for, and back to wha
   expect(await page.getByRole("combobox", { name: "Dictation model" }).inputValue()).toBe(
     DEFAULT_CONFIG.localTranscription.model,
   );
+  await page.close();
+});
+
+it("doesn't read out a download's every step", async () => {
+  const page = await openSettings();
+  await page.evaluate(
+    (status) => {
+      let downloadedBytes = 0;
+      script.answers.getLocalTranscriptionModelStatus = () => {
+        downloadedBytes += 100_000_000;
+        return { ...status, downloadedBytes };
+      };
+    },
+    { ...PAUSED, state: "downloading" },
+  );
+  await open(page, "transcription");
+  await page.getByText("It goes on when you close this window.").waitFor();
+  const heard = await hearChanges(page);
+  await page.getByText(/^Downloading .* \(8%\)/).waitFor();
+  expect(await heard.jsonValue()).toEqual([]);
   await page.close();
 });
 

@@ -44,7 +44,12 @@ function DownloadProgress({
   return (
     <div className="grid gap-2">
       <Progress value={download.progressPct} aria-label={`${label} download`} />
-      <HintText role="status" className="tabular-nums">
+      {/* It changes ten times a second; the bar tells a screen reader how far it is. */}
+      <HintText
+        role="status"
+        aria-live={download.busy ? "off" : undefined}
+        className="tabular-nums"
+      >
         {download.progressLabel || `Downloading ${label}…`}
       </HintText>
     </div>
