@@ -6,6 +6,9 @@ import { PulsingDot } from "../dictation/pulsing-dot.tsx";
 /** What may take the focus from a practice field: the ways on, back and out. */
 export const ALLOW_BLUR = { "data-onboarding-allow-blur": "true" };
 
+/** What to do is read out with the field: the focus goes there at once, past the steps. */
+export const PRACTICE_STEPS_ID = "practice-steps";
+
 const FOCUS_DELAY_MS = 30;
 
 /** What two texts have in common when only their spaces, capitals or periods differ. */
@@ -52,6 +55,7 @@ export function PracticeField({
       <Textarea
         ref={field}
         aria-label={label}
+        aria-describedby={PRACTICE_STEPS_ID}
         placeholder={isListening ? "" : "Your words will appear here…"}
         className="field-sizing-content max-h-48 min-h-24 resize-none border-0 bg-transparent focus-visible:ring-0"
         value={value}

@@ -7,7 +7,7 @@ import { ChatBubble } from "../demos/chat-bubble.tsx";
 import { FirstKeyHint } from "../layout/first-key-hint.tsx";
 import { SectionHeading } from "../layout/texts.tsx";
 import { useShortcuts } from "../state/use-shortcuts.ts";
-import { PracticeField } from "./practice-field.tsx";
+import { PRACTICE_STEPS_ID, PracticeField } from "./practice-field.tsx";
 import { StepColumns } from "./step-columns.tsx";
 import { StepHeading } from "./step-heading.tsx";
 import { usePracticeSession } from "./use-practice-session.ts";
@@ -15,7 +15,7 @@ import { useWalkthroughStore } from "./walkthrough-store.ts";
 
 function NumberedSteps({ items }: { items: readonly ReactNode[] }) {
   return (
-    <ol className="grid gap-4">
+    <ol id={PRACTICE_STEPS_ID} className="grid gap-4">
       {items.map((item, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the steps never change their order
         <li key={index} className="flex items-center gap-3">
