@@ -171,14 +171,24 @@ it("keeps a long transcript within its column", async () => {
   expect(await transcript.evaluate((area) => area.scrollWidth - area.clientWidth)).toBe(0);
 });
 
-it("breaks the turn of somebody who speaks for long, and loses no word of it", async () => {
-  const sentences = Array.from({ length: 100 }, (_, index) => `This is sentence ${index}.`);
-  await hear(0, ...sentences.map((text): [string, string] => ["Speaker A", text]));
-  const blocks = page.locator("#meeting-transcript [data-speaker]");
-  await expect.poll(() => blocks.count()).toBe(2);
-  const texts = await blocks.allTextContents();
-  expect(texts.join("")).toBe(`[00:00]Speaker A: ${sentences.join(" ")}`);
-});
+it.each([
+  ["English", (index: number) => `This is sentence ${index}.`, " "],
+  [
+    "Japanese",
+    (index: number) => `これは${index}番目の話でまだ続きますがどこにも印がありません`,
+    "",
+  ],
+])(
+  "breaks the turn of somebody who speaks %s for long, and loses no word of it",
+  async (_, sentence, space) => {
+    const sentences = Array.from({ length: 100 }, (_, index) => sentence(index));
+    await hear(0, ...sentences.map((text): [string, string] => ["Speaker A", text]));
+    const blocks = page.locator("#meeting-transcript [data-speaker]");
+    await expect.poll(() => blocks.count()).toBe(2);
+    const texts = await blocks.allTextContents();
+    expect(texts.join("")).toBe(`[00:00]Speaker A: ${sentences.join(space)}`);
+  },
+);
 
 it("begins no meeting with the second press of a slow double click that ends one", async () => {
   await show(RUNNING);

@@ -4,8 +4,11 @@ import {
   type TranscriptParagraph,
 } from "../../../src/shared/meetings/transcript-text.ts";
 
-/** Whoever speaks for an hour says it in one paragraph, which nobody reads and no page draws in time. */
-const BLOCKS = /.{1200,1600}?(?:[.!?]\s|[。！？])|.{1600,}?\s|.+/gs;
+/**
+ * Whoever speaks for an hour says it in one paragraph, which nobody reads and no page draws in time.
+ * Japanese without marks has no place to break at.
+ */
+const BLOCKS = /.{1200,1600}?(?:[.!?]\s|[。！？])|.{1600,2000}?\s|.{1,2000}/gsu;
 const BLOCKS_IN_STRETCH = 30;
 
 type SpokenParagraph = Pick<TranscriptParagraph, "speaker" | "start" | "text" | "isGap">;
