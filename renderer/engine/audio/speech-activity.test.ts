@@ -37,3 +37,19 @@ test("a monitor that could not listen never claims silence", () => {
     failureReason: "No media stream available.",
   });
 });
+
+test.each([
+  { name: "a whisper", levels: [0, 0.003, 0.0001, 0.005, 0.009, 0.007, 0.0002], isVoice: true },
+  // As recorded: the microphone opens, somebody types.
+  {
+    name: "an empty room",
+    levels: [0.0005, 0.0034, 0.004, 0.0025, 0.0001, 0.0375, 0.0322],
+    isVoice: false,
+  },
+])("$name was recorded", ({ levels, isVoice }) => {
+  const sampleRate = 16_000;
+  const samples = levels.flatMap((rms) => Array(sampleRate / 20).fill(Math.round(rms * 2 ** 15)));
+  const monitor = createLiveSpeechActivityMonitor(null);
+  monitor.hearRecorded([new Uint8Array(Int16Array.from(samples).buffer)], sampleRate);
+  expect(monitor.hasSpeech()).toBe(isVoice);
+});

@@ -5,6 +5,12 @@ import { watchLoudness } from "./loudness-watch.ts";
 
 const ANALYSER_SMOOTHING = 0.15;
 
+/**
+ * A whisper is a tenth as loud as speech, and hardly louder than the noise with which a microphone opens:
+ * measured against that, the first words would be missed.
+ */
+const WHISPER = { minAbsoluteRms: 0.004, thresholdMultiplier: 1.1 } as const;
+
 interface SpeechActivityOptions {
   minAbsoluteRms: number;
   thresholdMultiplier: number;
@@ -58,7 +64,10 @@ export interface LiveSpeechActivityMonitor {
   /** Only a monitor that worked may say that nobody spoke. */
   canDetermineSilence(): boolean;
   hasSpeech(): boolean;
-  /** Judges what was recorded: a busy machine leaves a page hardly any time to watch it live. */
+  /**
+   * Judges what was recorded, and takes a whisper for a voice: who spoke is to get their words. A busy
+   * machine leaves a page hardly any time to watch it live.
+   */
   hearRecorded(sound: readonly Pcm16Chunk[], sampleRate: number): void;
   snapshot(): SpeechActivitySnapshot;
   dispose(): void;
@@ -150,13 +159,14 @@ export function createLiveSpeechActivityMonitor(
     canDetermineSilence: () => status.supported && !status.failed,
     hasSpeech: () => activity.speechDetected,
     hearRecorded(sound, sampleRate) {
+      const recorded = createSpeechActivityState({ ...activity.options, ...WHISPER });
       const frameSamples = Math.round((sampleRate * pollIntervalMs) / 1000);
       for (const { buffer } of sound) {
         const samples = new Int16Array(buffer);
         for (let at = 0; at < samples.length; at += frameSamples) {
           if (activity.speechDetected) return;
           const rms = computeFrameRms(samples.subarray(at, at + frameSamples)) / 2 ** 15;
-          consumeSpeechActivityFrame(activity, rms);
+          activity.speechDetected = consumeSpeechActivityFrame(recorded, rms).speechDetected;
         }
       }
     },
