@@ -493,6 +493,24 @@ static int find_key(Display *display, const char *name, int *layout) {
 }
 
 /*
+ * For unsteady hands, the display can ignore short presses and quick repeats: ours would reach nobody, and the text
+ * would count as written. Two keys at once may also end Sticky Keys, for people who can't press them themselves.
+ */
+static void set_key_aids(Display *display, bool on) {
+  static XkbDescPtr keyboard;
+  if (!keyboard) keyboard = XkbAllocKeyboard();
+  if (!on) XkbGetControls(display, XkbAllControlsMask, keyboard);
+  XkbControlsRec chosen = *keyboard->ctrls;
+  if (!(chosen.enabled_ctrls & (XkbSlowKeysMask | XkbBounceKeysMask | XkbStickyKeysMask))) return;
+  if (!on) {
+    keyboard->ctrls->enabled_ctrls &= ~(XkbSlowKeysMask | XkbBounceKeysMask);
+    keyboard->ctrls->ax_options &= ~XkbAX_TwoKeysMask;
+  }
+  XkbSetControls(display, XkbControlsEnabledMask | XkbStickyKeysMask, keyboard);
+  *keyboard->ctrls = chosen;
+}
+
+/*
  * Presses the keys that the command names, unless one is held that would make another shortcut of them or
  * keep them to us, a menu or an accent would take them, or another window has come to the front. Other programs
  * wait meanwhile, and what the keyboard does in between shows in the order of the events. Our own keys are not
@@ -532,6 +550,7 @@ static bool paste(Display *display, const char *command, Window wanted) {
     XkbLatchModifiers(display, XkbUseCoreKbd, HOTKEY_MODIFIERS, 0);
     XkbLockModifiers(display, XkbUseCoreKbd, HOTKEY_MODIFIERS, 0);
     XkbLockGroup(display, XkbUseCoreKbd, layout);
+    set_key_aids(display, false);
     for (const struct key *key = next; key < end; key++) {
       /* Not pressed: for many people Ctrl and Shift together change the layout. And not locked: whatever
        * happens to us or to the keys, it ends with the next one. */
@@ -539,6 +558,7 @@ static bool paste(Display *display, const char *command, Window wanted) {
       XTestFakeKeyEvent(display, key->code, key->down, CurrentTime);
     }
     if (with_shift) XkbLatchModifiers(display, XkbUseCoreKbd, ShiftMask, 0);
+    set_key_aids(display, true);
     XkbLockGroup(display, XkbUseCoreKbd, state.group);
     XSync(display, False);
   }

@@ -235,6 +235,19 @@ describe.skipIf(missing.length > 0)("on an X11 desktop", () => {
     }
   });
 
+  it("writes also with the keyboard aids for unsteady hands, and leaves them on", async () => {
+    const xkbset = (...args: string[]) => execFileSync("xkbset", args, LIMITED).toString();
+    xkbset("slowkeys", "300", "bouncekeys", "5000", "sticky", "twokey");
+    onTestFinished(() => void xkbset("-slowkeys", "-bouncekeys", "-sticky"));
+    const chosen = xkbset("q");
+    focus("st");
+    writeFileSync(received, "");
+    await pasteText("once ");
+    await pasteText("twice");
+    await vi.waitFor(() => expect(readFileSync(received, "utf8")).toBe("once twice"));
+    expect(xkbset("q")).toBe(chosen);
+  });
+
   it("writes a text into no window that came while it was put on the clipboard", async () => {
     focus("xterm");
     const pasting = pasteText("for xterm");
