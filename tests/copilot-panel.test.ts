@@ -310,6 +310,22 @@ it("shows an answer in which nothing loads and no click leads away", async () =>
   await page.close();
 });
 
+it("copies nothing that a terminal would obey out of a selected answer", async () => {
+  const { page, openSession } = await openPanel();
+  const content = "ls -l\u0003\u001b[201~rm notes";
+  await openSession(1, { initialAssistantTurn: { outputType: "display", content } });
+  await page.getByRole("log").getByText("rm notes").selectText();
+  const copied = page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        addEventListener("copy", (event) => resolve(event.clipboardData?.getData("text/plain")));
+      }),
+  );
+  await page.keyboard.press("Control+C");
+  expect(await copied).toBe("ls -l[201~rm notes");
+  await page.close();
+});
+
 it("shows what it can't format as it was written, line by line", async () => {
   const restored = { role: "assistant", outputType: "display", errorMessage: null };
   const old = { tabId: "old", phase: "result", transcriptRaw: "Old" };

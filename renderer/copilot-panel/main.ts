@@ -1,8 +1,10 @@
 import "../ui/theme.css";
 import { bridge } from "../../src/shared/ipc/page-bridge.ts";
+import { copyNoControlCharacters } from "../ui/copy-no-control-characters.ts";
 import { startPageCrashReporting } from "../ui/page-crash-reporting.ts";
 
 startPageCrashReporting("copilot-panel");
+copyNoControlCharacters();
 
 let isFilled = false;
 

@@ -3,6 +3,7 @@ import { QueryClientProvider } from "@tanstack/react-query";
 import { StrictMode } from "react";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
+import { copyNoControlCharacters } from "../ui/copy-no-control-characters.ts";
 import { ignoreHeldEnter } from "../ui/ignore-held-enter.ts";
 import { reportCaughtFailures, startPageCrashReporting } from "../ui/page-crash-reporting.ts";
 import { requireWindowApi } from "../ui/require-window-api.ts";
@@ -23,6 +24,7 @@ if (!root) throw new Error("The page has no root element.");
 bootstrapMainWindow();
 
 ignoreHeldEnter();
+copyNoControlCharacters();
 flushSync(() =>
   createRoot(root, reportCaughtFailures("main")).render(
     <StrictMode>

@@ -6,11 +6,11 @@ import type {
   TextWriterReply,
 } from "../../shared/native/text-delivery.ts";
 import { trimmed } from "../../shared/trimmed.ts";
+import { withoutControlCharacters } from "../../shared/without-control-characters.ts";
 import { deliverInTurn } from "./deliver-in-turn.ts";
 import { polishTextForDictationInsertion } from "./dictation-insertion-polish.ts";
 import { type FrontProgram, mayRun, readFrontProgram } from "./front-program.ts";
 import { pasteAtCaret, pressPaste } from "./paste-keystroke.ts";
-import { withoutControlCharacters } from "./without-control-characters.ts";
 import { writeClipboardText } from "./write-clipboard-text.ts";
 
 const NO_WINDOW = "No window is in front. Text is in the clipboard.";
