@@ -5,6 +5,7 @@ import type {
 } from "../../../src/shared/engine/voice-types.ts";
 import { explainCurableCause } from "../../../src/shared/errors/user-facing-error.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+import { SIGN_IN_HELP } from "../../../src/shared/overlay/overlay-toast.ts";
 import { isRecord } from "../../../src/shared/value-kinds.ts";
 import {
   isReadyVoiceStartPlan,
@@ -99,8 +100,7 @@ function showSignInRequired(): void {
     message: SIGN_IN_MESSAGE,
     variant: "warning",
     durationMs: 3500,
-    destination: { kind: "settings", section: "account" },
-    action: { kind: "open_settings", label: "Sign in" },
+    ...SIGN_IN_HELP,
     dedupeKey: "recording:sign_in_required",
   });
 }

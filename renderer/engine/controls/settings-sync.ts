@@ -1,5 +1,6 @@
 import { hasLostSignIn, type PublicAuthState } from "../../../src/shared/cloud/account.ts";
 import { getRuntimeField, setRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
+import { SIGN_IN_HELP } from "../../../src/shared/overlay/overlay-toast.ts";
 import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
 import type { RuntimePolicy } from "../../../src/shared/settings/runtime-policy.ts";
 import { releaseIdleQuickRecordingMicrophone } from "../audio/microphone.ts";
@@ -49,10 +50,7 @@ async function interruptAtSignOut(): Promise<void> {
     variant: "warning",
     durationMs: 10_000,
     comesBackUntilRead: true,
-    ...(!isAuthenticated && {
-      destination: { kind: "settings", section: "account" },
-      action: { kind: "open_settings", label: "Sign in" },
-    }),
+    ...(!isAuthenticated && SIGN_IN_HELP),
   });
 }
 

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { normalizeOverlayConfig } from "../../shared/overlay/overlay-config.ts";
 import type { OverlayPayload, OverlayPreviewState } from "../../shared/overlay/overlay-payload.ts";
 import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
+import { SIGN_IN_HELP } from "../../shared/overlay/overlay-toast.ts";
 
 vi.mock("electron", () => import("../surfaces/fake-shell.fixture.ts"));
 // Every test begins with the pill in its corner.
@@ -334,15 +335,17 @@ describe("the overlay window", () => {
   it("asks nobody to sign in who has done so", async () => {
     const { applyIndicatorState, showOverlayToast, shown } = await openOverlay();
     const { dropSignInToasts } = await import("./toasts/overlay-toasts.ts");
-    const signIn = {
-      destination: { kind: "settings", section: "account" },
-      action: { kind: "open_settings", label: "Sign in" },
-    };
-    showOverlayToast({ title: "Recording interrupted", comesBackUntilRead: true, ...signIn });
+    const interrupted = { title: "Recording interrupted", comesBackUntilRead: true };
+    showOverlayToast({ ...interrupted, ...SIGN_IN_HELP });
     dropSignInToasts();
     expect(shown().phase).toBe("hidden");
+    // The same page helps against a plan that is used up.
+    const action = { kind: "open_settings", label: "Settings" };
+    showOverlayToast({ title: "Account limit reached", ...SIGN_IN_HELP, action });
+    dropSignInToasts();
+    expect(shown().phase).toBe("toast");
     applyIndicatorState(RECORDING);
-    showOverlayToast({ title: "Recording interrupted", comesBackUntilRead: true, ...signIn });
+    showOverlayToast({ ...interrupted, ...SIGN_IN_HELP });
     showOverlayToast({ title: "Not written", comesBackUntilRead: true });
     dropSignInToasts();
     applyIndicatorState(IDLE);

@@ -25,6 +25,12 @@ export interface OverlayToast {
   comesBackUntilRead: boolean;
 }
 
+/** For a toast that asks to sign in. It goes once somebody has. */
+export const SIGN_IN_HELP = {
+  destination: { kind: "settings", section: "account" },
+  action: { kind: "open_settings", label: "Sign in" },
+} as const satisfies Partial<OverlayToast>;
+
 /** Any request for a toast, its fields of any kind; the controller makes an `OverlayToast` of it. */
 export type OverlayToastRequest = { [field in keyof OverlayToast]?: unknown };
 

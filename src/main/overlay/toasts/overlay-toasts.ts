@@ -1,7 +1,8 @@
-import type {
-  OverlayToast,
-  OverlayToastRequest,
-  OverlayToastResult,
+import {
+  type OverlayToast,
+  type OverlayToastRequest,
+  type OverlayToastResult,
+  SIGN_IN_HELP,
 } from "../../../shared/overlay/overlay-toast.ts";
 import { isPageReady } from "../../surfaces/page-presence.ts";
 import { refreshOverlayState } from "../overlay-draw.ts";
@@ -76,10 +77,9 @@ export function dismissOverlayToast(): void {
   if (toast) activate(toast);
 }
 
-/** To be told when somebody has signed in: some toasts ask for just that. */
+/** To be told of each change of a signed-in account: some toasts ask to sign in. */
 export function dropSignInToasts(): void {
-  const isOpen = ({ action, destination }: OverlayToast) =>
-    action?.kind !== "open_settings" || destination?.section !== "account";
+  const isOpen = ({ action }: OverlayToast) => action?.label !== SIGN_IN_HELP.action.label;
   const { active, pending, unread } = overlayState.toasts;
   overlayState.toasts = {
     ...overlayState.toasts,
