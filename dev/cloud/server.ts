@@ -103,8 +103,7 @@ export async function startDevCloud(
       response.writeHead(303, { location: address.href }).end();
     },
     [`POST ${ACCOUNT_SERVICE_BASE_PATH}${ACCOUNT_SERVICE_PATHS.verifyCode}`]: ({ body }) => {
-      const { code, secret = "" } = json<Partial<SignInCodeExchange>>(body);
-      const sessionToken = accounts.redeemCode(code ?? "", secret);
+      const sessionToken = accounts.redeemCode(json<Partial<SignInCodeExchange>>(body));
       if (!sessionToken) throw new Refusal(401, "invalid_code", "This sign-in is no longer valid.");
       return { sessionToken };
     },

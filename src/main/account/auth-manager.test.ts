@@ -61,23 +61,28 @@ describe("the account", () => {
     expect(startManager().loadPersistedSession().isAuthenticated).toBe(false);
   });
 
+  async function redeemWithoutSecret(state: string): Promise<number> {
+    const code = cloud.issueSignInCode(state, "Ann", "pro");
+    const body = JSON.stringify({ code, state, secret: state });
+    const url = cloud.authBaseUrl + ACCOUNT_SERVICE_PATHS.verifyCode;
+    return (await fetch(url, { method: "POST", body })).status;
+  }
+
   test("is nobody's who reads the browser's address and catches the code", async () => {
-    const redeem = async (address: string) => {
-      const state = new URL(address).searchParams.get(SIGN_IN_QUERY.state) ?? "";
-      const code = cloud.issueSignInCode(state, "Ann", "pro");
-      const body = JSON.stringify({ code, state, secret: state });
-      const url = cloud.authBaseUrl + ACCOUNT_SERVICE_PATHS.verifyCode;
-      return (await fetch(url, { method: "POST", body })).status;
-    };
     const caught: number[] = [];
     plainShell.shell.browse = async (address) => {
-      caught.push(await redeem(address));
+      const state = new URL(address).searchParams.get(SIGN_IN_QUERY.state) ?? "";
+      caught.push(await redeemWithoutSecret(state));
       await signInPageUser("Ann", "pro")(address);
     };
     const manager = startManager();
     expect(await manager.signIn()).toMatchObject({ isAuthenticated: true });
     expect(caught).toEqual([401]);
     await manager.signOut();
+  });
+
+  test("is also open to whoever went back to a version that has no secret", async () => {
+    expect(await redeemWithoutSecret("random")).toBe(200);
   });
 
   test("is not stored where the system cannot protect it", async () => {
