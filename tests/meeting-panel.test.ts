@@ -168,7 +168,23 @@ it("keeps a long transcript within its column", async () => {
   await hear(0, ...long);
   await page.getByText("Sentence 299").waitFor();
   const transcript = page.locator("#meeting-transcript");
-  expect(await transcript.evaluate((area) => area.scrollWidth - area.clientWidth)).toBe(0);
+  const readOverflow = () => transcript.evaluate((area) => area.scrollWidth - area.clientWidth);
+  expect(await readOverflow()).toBe(0);
+  const size = page.viewportSize() ?? { width: 960, height: 700 };
+  await page.setViewportSize({ ...size, width: 760 });
+  expect(await readOverflow()).toBe(0);
+  await page.setViewportSize(size);
+});
+
+it("leaves a selection alone in what somebody is just saying", async () => {
+  await show(RUNNING);
+  await hear(0, ["Speaker A", "Call seven four nine two"]);
+  await page.getByText("nine two").waitFor();
+  // Selects what it finds.
+  await page.evaluate('find("seven four", true, false, true)');
+  await hear(1, ["Speaker A", "before noon."]);
+  await page.getByText("before noon.").waitFor();
+  expect(await page.evaluate(() => `${getSelection()}`)).toBe("seven four");
 });
 
 it.each([

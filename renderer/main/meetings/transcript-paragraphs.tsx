@@ -1,4 +1,4 @@
-import { memo } from "react";
+import { memo, useLayoutEffect, useRef, useState } from "react";
 import {
   formatMeetingTime,
   type TranscriptParagraph,
@@ -46,10 +46,24 @@ function isSameStretch(before: StretchProps, now: StretchProps): boolean {
   );
 }
 
+/** Replaces only what is new: people select and copy words while their speaker goes on. */
+function GrowingText({ text }: { text: string }) {
+  const ref = useRef<HTMLSpanElement>(null);
+  const [firstText] = useState(text);
+  useLayoutEffect(() => {
+    const shown = ref.current?.firstChild;
+    if (!(shown instanceof Text) || shown.data === text) return;
+    let kept = 0;
+    while (kept < shown.length && shown.data[kept] === text[kept]) kept += 1;
+    shown.replaceData(kept, shown.length - kept, text.slice(kept));
+  }, [text]);
+  return <span ref={ref}>{firstText}</span>;
+}
+
 /** Words arrive several times a second: only the last stretch is drawn anew, and those out of sight never. */
 const Stretch = memo(
   ({ blocks, speakerNames }: StretchProps) => (
-    <div className="grid gap-3 [contain-intrinsic-height:auto_60rem] [content-visibility:auto]">
+    <div className="grid min-w-0 gap-3 [contain-intrinsic-height:auto_60rem] [content-visibility:auto]">
       {blocks.map(({ speaker, start, text, isGap }, index) => (
         <p
           // biome-ignore lint/suspicious/noArrayIndexKey: a block keeps its place, not its id
@@ -65,7 +79,7 @@ const Stretch = memo(
           {start !== null && speakerNames && !isGap && (
             <span className="font-medium">{speakerNames[speaker] || speaker || "Unknown"}: </span>
           )}
-          {text}
+          <GrowingText text={text} />
         </p>
       ))}
     </div>
