@@ -85,6 +85,34 @@ it("hears both sides of a call from the press of a button, and saves what the pa
   expect(await run.latestDraft()).toBeNull();
 });
 
+it("brings whoever has read back to the newest words by one press of a key", async () => {
+  const { cloud, tovrin } = run;
+  const { id } = await tovrin.window("main");
+  await run.start();
+  const said = (index: number) => ({
+    text: ` Sentence ${index} of somebody who says a lot, and says it again.`,
+    start_ms: index * 10,
+    speaker: `${index % 2}`,
+    is_final: true,
+  });
+  cloud.meetings.say("system", { tokens: Array.from({ length: 300 }, (_, index) => said(index)) });
+  await tovrin.shell.click(id, "#tab-meeting");
+  await seeIn(tovrin, "Sentence 299 ");
+  const scroll = (code = "") =>
+    tovrin.inPage<number>(
+      "main",
+      `(() => { const area = document.querySelector("#meeting-transcript"); ${code}; return area.scrollTop; })()`,
+    );
+  for (let top = 0; top > -9000; top -= 500) {
+    await scroll(`area.scrollTo({ top: ${top} })`);
+    await delay(50);
+  }
+  await tovrin.shell.click(id, "#meeting-transcript");
+  await tovrin.shell.keyDown(id, "End");
+  await tovrin.shell.keyUp(id, "End");
+  await waitFor("the newest words", async () => (await scroll()) === 0);
+});
+
 it("goes on after ten seconds without the service", async () => {
   await run.start();
   run.understand("before the storm");
