@@ -94,14 +94,14 @@ test("a saved text reads as it was written, whatever colons are in it", () => {
     say("Speaker A", 3, 4, "Note this: it works."),
     say("You", 100 * 60, 6001, "Good: bye."),
   ];
-  const names = { "Speaker A": "Ana Lu" };
+  const names = { "Speaker A": "Lisbon: Ana" };
   const read = (identifySpeakers: boolean) =>
     readTranscriptText(
       formatTranscriptAsText(utterances, names, { identifySpeakers, gaps: GAPS.slice(0, 1) }),
       Object.values(names),
     ).map(({ start, speaker, text }) => [start, speaker, text]);
   expect(read(true)).toEqual([
-    [3, "Ana Lu", "Note this: it works."],
+    [3, "Lisbon: Ana", "Note this: it works."],
     [5, "", "Not heard for 0:42"],
     [6000, "You", "Good: bye."],
   ]);

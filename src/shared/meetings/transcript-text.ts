@@ -97,8 +97,8 @@ export function formatTranscriptAsText(
     .join("\n");
 }
 
-const LINE = /^\[(\d+):(\d\d)\] (?:([^:]{1,80}): )?(.*)$/;
-const LABEL = /^(?:You|Speaker [A-Z]\d*)$/;
+const LINE = /^\[(\d+):(\d\d)\] (.*)$/;
+const LABEL = /^(You|Speaker [A-Z]\d*): /;
 const GAP = / heard for \d+:\d\d$/;
 
 /** The paragraphs of a text as it was saved. `names` are those that its speakers were given. */
@@ -107,11 +107,13 @@ export function readTranscriptText(
   names: readonly string[],
 ): Pick<TranscriptParagraph, "speaker" | "start" | "text" | "isGap">[] {
   return finalText.split("\n").map((line) => {
-    const [, minutes, seconds, name = "", said = line] = LINE.exec(line) ?? [];
-    const start = Number(minutes ?? 0) * 60 + Number(seconds ?? 0);
-    const isName = names.includes(name) || LABEL.test(name);
-    if (isName || !name)
-      return { speaker: name, start, text: said, isGap: !name && GAP.test(said) };
-    return { speaker: "", start, text: `${name}: ${said}`, isGap: false };
+    const [, minutes = 0, seconds = 0, said = line] = LINE.exec(line) ?? [];
+    const name = names.find((given) => said.startsWith(`${given}: `)) ?? LABEL.exec(said)?.[1];
+    return {
+      speaker: name ?? "",
+      start: Number(minutes) * 60 + Number(seconds),
+      text: name ? said.slice(name.length + 2) : said,
+      isGap: !name && GAP.test(said),
+    };
   });
 }
