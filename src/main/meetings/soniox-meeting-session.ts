@@ -524,8 +524,9 @@ export class SonioxMeetingSession {
     for (const { socket } of this.#streams.values()) socket.close(1000, reason);
   }
 
+  /** Rounded up: a gap that lasts to the end must not end a millisecond before it. */
   #now(): number {
-    return Math.round(this.#clockStartedAtMs + performance.now());
+    return Math.ceil(this.#clockStartedAtMs + performance.now());
   }
 
   #secondsSinceStart(): number {
