@@ -191,12 +191,32 @@ static unsigned find_modifier_bit(Display *display, const char *name) {
   return bit;
 }
 
-/* Whatever Caps Lock and Num Lock say. */
+/*
+ * Also with the Shift of a capital letter, and whatever Caps Lock and Num Lock say. The desktop may have a shortcut of
+ * these keys: for KDE, Ctrl+Super+Escape means that the next click kills a program. A key can be grabbed in two ways,
+ * in each by one program only, and the last to do so gets it. So we take whichever is left.
+ */
 static void hold_back(const char *name, unsigned modifiers) {
-  const unsigned locks[] = {0, LockMask, Mod2Mask, LockMask | Mod2Mask};
-  for (int code = 0; code < KEYCODES; code++)
-    for (int i = 0; i < 4 && strcmp(names[code], name) == 0; i++)
-      XGrabKey(grabber, code, modifiers | locks[i], DefaultRootWindow(grabber), False, GrabModeAsync, GrabModeAsync);
+  Window root = DefaultRootWindow(grabber);
+  unsigned char bits[XIMaskLen(XI_KeyRelease)] = {0};
+  XISetMask(bits, XI_KeyPress);
+  XISetMask(bits, XI_KeyRelease);
+  XIEventMask mask = {.deviceid = XIAllMasterDevices, .mask_len = sizeof bits, .mask = bits};
+  XIGrabModifiers states[8] = {0};
+  for (int i = 0; i < 8; i++)
+    states[i].modifiers = modifiers | (i & 1 ? ShiftMask : 0) | (i & 2 ? LockMask : 0) | (i & 4 ? Mod2Mask : 0);
+  for (int code = 0; code < KEYCODES; code++) {
+    if (strcmp(names[code], name) != 0) continue;
+    for (int i = 0; i < 8; i++)
+      XGrabKey(grabber, code, states[i].modifiers, root, False, GrabModeAsync, GrabModeAsync);
+    XIGrabKeycode(grabber, XIAllMasterDevices, code, root, GrabModeAsync, GrabModeAsync, False, &mask, 8, states);
+  }
+}
+
+static void give_chords_back(void) {
+  XIGrabModifiers any = {.modifiers = XIAnyModifier};
+  XUngrabKey(grabber, AnyKey, AnyModifier, DefaultRootWindow(grabber));
+  XIUngrabKeycode(grabber, XIAllMasterDevices, XIAnyKeycode, DefaultRootWindow(grabber), 1, &any);
 }
 
 /* Reads one name of a JSON list; escapes stay, as in our own names. */
@@ -216,7 +236,7 @@ static bool is_hotkey_end_down(void) { return hotkey_end[0] && is_name_held(hotk
  * works, and Escape must still cancel: so no key of the hotkey itself is. Behind Ctrl+Space, the C that
  * would be a Ctrl+C is held back for as long as Space is down. */
 static void hold_chords_back(Display *display) {
-  XUngrabKey(grabber, AnyKey, AnyModifier, DefaultRootWindow(grabber));
+  give_chords_back();
   const char *text = strstr(chords, "\"keys\":[");
   for (bool is_hotkey = true; text; is_hotkey = false, text = strstr(text, "\"keys\":[")) {
     char name[NAME_SIZE], key[NAME_SIZE] = "";
@@ -231,8 +251,6 @@ static void hold_chords_back(Display *display) {
     if (is_hotkey) strcpy(hotkey_end, key), is_hotkey_end_held = is_hotkey_end_down();
     if (is_hotkey || key_count != 1 + is_hotkey_end_held) continue;
     hold_back(key, modifiers);
-    /* The Shift of a capital letter may still be down. */
-    hold_back(key, modifiers | ShiftMask);
   }
   XFlush(grabber);
 }
@@ -241,9 +259,14 @@ static void note_held_back(void) {
   while (XPending(grabber)) {
     XEvent event;
     XNextEvent(grabber, &event);
-    int code = event.xkey.keycode;
-    if (event.type == KeyPress && !held_back) held_back = code;
-    if (event.type == KeyRelease && held_back == code) held_back = 0;
+    int type = event.type, code = event.xkey.keycode;
+    if (XGetEventData(grabber, &event.xcookie)) {
+      type = event.xcookie.evtype == XI_KeyPress ? KeyPress : KeyRelease;
+      code = ((XIDeviceEvent *)event.xcookie.data)->detail;
+      XFreeEventData(grabber, &event.xcookie);
+    }
+    if (type == KeyPress && !held_back) held_back = code;
+    if (type == KeyRelease && held_back == code) held_back = 0;
   }
 }
 
@@ -555,7 +578,7 @@ static bool paste(Display *display, const char *command, Window wanted) {
   if (!last || !ctrl) return false;
 
   /* A terminal's Ctrl+Shift+V may be a chord that we hold back. */
-  if (with_shift) XUngrabKey(grabber, AnyKey, AnyModifier, DefaultRootWindow(grabber)), XSync(grabber, False);
+  if (with_shift) give_chords_back(), XSync(grabber, False);
   XGrabServer(display);
   char down[KEYCODES / 8];
   XQueryKeymap(display, down);

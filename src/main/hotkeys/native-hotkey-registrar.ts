@@ -76,6 +76,8 @@ export function createNativeHotkeyRegistrar(
   let lastTriggerNumber = 0;
 
   const borrowedKeys = createBorrowedKeys();
+  /** Until the hotkey is let go: for KDE, one Escape too many means that the next click kills a program. */
+  let heldBackKeys: string[] = [];
 
   const recording = followRecording((told) => move({ type: "told", recording: told }));
   const isHotkeyHeld = () => presses?.isPressed() === true;
@@ -163,6 +165,8 @@ export function createNativeHotkeyRegistrar(
   function handleKeyUp(key: string): void {
     heldKeys.release(key);
     if (!captureMode) presses?.keyUp();
+    const isOver = borrowedKeys.list().length === 0 && !isHotkeyHeld();
+    if (isOver && heldBackKeys.length > 0) sendChords();
   }
 
   function sweepStuckKeys(): void {
@@ -221,7 +225,8 @@ export function createNativeHotkeyRegistrar(
     if (!listener || !chords) return;
     const keys = listBorrowedKeys();
     if (keys.length > 0 && process.platform === "linux") keys.push(...SENDING_KEYS);
-    const held = [...listHotkeyChords(chords, keys), ...borrowedKeys.listChords()];
+    if (keys.length > 0 || !isHotkeyHeld()) heldBackKeys = keys;
+    const held = [...listHotkeyChords(chords, heldBackKeys), ...borrowedKeys.listChords()];
     listener.registerHotkeys(captureMode ? [] : held);
   }
 
