@@ -46,6 +46,7 @@ test.each([
     levels: [0.0005, 0.0034, 0.004, 0.0025, 0.0001, 0.0375, 0.0322],
     isVoice: false,
   },
+  { name: "a fan", levels: [0.004, 0.0085, 0.008, 0.0082, 0.0085, 0.0081, 0.0083], isVoice: false },
 ])("$name was recorded", ({ levels, isVoice }) => {
   const sampleRate = 16_000;
   const samples = levels.flatMap((rms) => Array(sampleRate / 20).fill(Math.round(rms * 2 ** 15)));

@@ -5,11 +5,10 @@ import { watchLoudness } from "./loudness-watch.ts";
 
 const ANALYSER_SMOOTHING = 0.15;
 
-/**
- * A whisper is a tenth as loud as speech, and hardly louder than the noise with which a microphone opens:
- * measured against that, the first words would be missed.
- */
-const WHISPER = { minAbsoluteRms: 0.004, thresholdMultiplier: 1.1 } as const;
+/** A whisper is a tenth as loud as speech. */
+const WHISPER_RMS = 0.004;
+/** So is a fan, or a street, which never pauses. */
+const WHISPER_OVER_PAUSES = 1.5;
 
 interface SpeechActivityOptions {
   minAbsoluteRms: number;
@@ -134,6 +133,20 @@ export function consumeSpeechActivityFrame(
   };
 }
 
+/**
+ * Measured against the quietest quarter of all that was recorded: a microphone opens with a noise that is as
+ * loud, and would cover the first words.
+ */
+function isAnyWhispered(levels: readonly number[], { options }: SpeechActivityState): boolean {
+  const pauseRms = levels.toSorted((a, b) => a - b)[Math.floor(levels.length / 4)] ?? 0;
+  const threshold = Math.max(WHISPER_RMS, pauseRms * WHISPER_OVER_PAUSES);
+  let frames = 0;
+  return levels.some((rms) => {
+    frames = rms >= threshold ? frames + 1 : 0;
+    return frames >= options.consecutiveSpeechFrames;
+  });
+}
+
 export function createLiveSpeechActivityMonitor(
   stream: MediaStream | null | undefined,
   options: Partial<SpeechActivityOptions> & { onSpeechDetected?: () => void } = {},
@@ -159,16 +172,18 @@ export function createLiveSpeechActivityMonitor(
     canDetermineSilence: () => status.supported && !status.failed,
     hasSpeech: () => activity.speechDetected,
     hearRecorded(sound, sampleRate) {
-      const recorded = createSpeechActivityState({ ...activity.options, ...WHISPER });
+      const levels: number[] = [];
       const frameSamples = Math.round((sampleRate * pollIntervalMs) / 1000);
       for (const { buffer } of sound) {
         const samples = new Int16Array(buffer);
         for (let at = 0; at < samples.length; at += frameSamples) {
           if (activity.speechDetected) return;
           const rms = computeFrameRms(samples.subarray(at, at + frameSamples)) / 2 ** 15;
-          activity.speechDetected = consumeSpeechActivityFrame(recorded, rms).speechDetected;
+          levels.push(rms);
+          consumeSpeechActivityFrame(activity, rms);
         }
       }
+      activity.speechDetected ||= isAnyWhispered(levels, activity);
     },
     snapshot: () => ({
       ...status,
