@@ -115,6 +115,9 @@ test("in the copilot's panel a dictation is written, and a question is about the
   // The letter stands for the panel from here on.
   const naming = ["-id", String(hwnd), "-f", "_NET_WM_NAME", "8u", "-set", "_NET_WM_NAME"];
   const mail = openProgram(desktop, ["st", "-T", "Mail", "-e", "cat"], desktop.folder);
+  // With the keys in its field: the shell would still name the main window, which has none.
+  const { id: mainWindow } = await run.tovrin.window("main");
+  await run.tovrin.shell.minimizeWindow(mainWindow);
   try {
     execFileSync("xprop", [...naming, "Copilot Chat"], { env });
     expect(await ask("text-writer", "activate_window", { hwnd })).toMatchObject({ success: true });
@@ -144,6 +147,7 @@ test("in the copilot's panel a dictation is written, and a question is about the
   } finally {
     execFileSync("xprop", [...naming, "Letter to Robin"], { env });
     mail.close();
+    await run.tovrin.shell.restoreWindow(mainWindow);
   }
 });
 
