@@ -25,6 +25,7 @@ const NO_NAMES = {};
 function SavedTranscript({ item }: { item: ShownMeeting }) {
   const { finalText } = item;
   if (!finalText) return <HistoryDetailCard label="Transcript" value="No transcript available." />;
+  const paragraphs = readTranscriptText(finalText, readSpeakerNames(item));
   return (
     <DetailBlock
       title="Transcript"
@@ -32,8 +33,8 @@ function SavedTranscript({ item }: { item: ShownMeeting }) {
     >
       <div className="grid gap-3 leading-relaxed">
         <TranscriptParagraphs
-          paragraphs={readTranscriptText(finalText, readSpeakerNames(item))}
-          speakerNames={NO_NAMES}
+          paragraphs={paragraphs}
+          speakerNames={paragraphs.some(({ speaker }) => speaker) ? NO_NAMES : null}
         />
       </div>
     </DetailBlock>
