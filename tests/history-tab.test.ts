@@ -253,7 +253,7 @@ it("clears the list that shows, and doesn't ask again after the next sign-in", a
   await expect.poll(() => heading(page).last().textContent()).toBe("Meeting #2");
   // Its speakers were not told apart.
   const saved = page.locator("[data-speaker]");
-  expect(await saved.allTextContents()).toEqual(["[00:00]Speaker 1: This is meeting 2."]);
+  expect(await saved.allTextContents()).toEqual(["[00:00] Speaker 1: This is meeting 2."]);
   await page.getByRole("button", { name: "Clear meeting history" }).click();
   await page.getByRole("alertdialog", { name: "Clear meeting history?" }).waitFor();
   await page.evaluate(() => {

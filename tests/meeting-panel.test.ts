@@ -202,7 +202,7 @@ it.each([
     const blocks = page.locator("#meeting-transcript [data-speaker]");
     await expect.poll(() => blocks.count()).toBe(2);
     const texts = await blocks.allTextContents();
-    expect(texts.join("")).toBe(`[00:00]Speaker A: ${sentences.join(space)}`);
+    expect(texts.join("")).toBe(`[00:00] Speaker A: ${sentences.join(space)}`);
   },
 );
 

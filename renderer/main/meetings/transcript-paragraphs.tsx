@@ -72,8 +72,8 @@ const Stretch = memo(
           className={`[overflow-wrap:anywhere] ${isGap ? "text-muted-foreground text-sm italic" : ""}`}
         >
           {start !== null && (
-            <span className="mr-1.5 text-muted-foreground text-xs not-italic tabular-nums">
-              [{formatMeetingTime(start)}]
+            <span className="mr-0.5 text-muted-foreground text-xs not-italic tabular-nums">
+              [{formatMeetingTime(start)}]{" "}
             </span>
           )}
           {start !== null && speakerNames && !isGap && (
