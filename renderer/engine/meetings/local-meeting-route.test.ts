@@ -83,6 +83,7 @@ async function startRoute() {
     captureMode: "both",
     diagnostics: createEmptyMeetingDiagnostics("both"),
     draftedUtterances: [],
+    now: Date.now,
   } as Partial<RunningMeeting>;
   const starting = startLocalMeetingRealtime(meeting as RunningMeeting);
   starting.catch(() => {});
