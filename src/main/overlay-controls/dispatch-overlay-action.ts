@@ -3,6 +3,7 @@ import type { SettingsSectionId } from "../../shared/settings/app-config.ts";
 import { reportEarlyStart } from "../hotkeys/hotkey-event-bridge.ts";
 import { overlayState } from "../overlay/overlay-state.ts";
 import { setOverlayIdleHoverState } from "../overlay/pointer/overlay-idle-hover.ts";
+import { noteEndByClick } from "../overlay/pointer/pointer-state.ts";
 import { MAX_DIAGNOSTIC_TEXT_LENGTH } from "../overlay/toasts/overlay-toast-payload.ts";
 import { dismissOverlayToast, setOverlayToastHover } from "../overlay/toasts/overlay-toasts.ts";
 import { isPageReady } from "../surfaces/page-presence.ts";
@@ -76,6 +77,10 @@ function route(action: OverlayAction): Outcome | Promise<Outcome> {
     case "idle_hover":
       setOverlayIdleHoverState(action.hovered === true);
       return SUCCESS;
+    case "stop":
+    case "cancel":
+      noteEndByClick();
+      return controlEngine(action);
     default:
       return controlEngine(action);
   }

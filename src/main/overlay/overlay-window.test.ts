@@ -213,6 +213,21 @@ describe("the overlay window", () => {
     expect(await isClickThroughAt(500, 20)).toBe(false);
   });
 
+  it("keeps the second press of a double click on its button from the program below", async () => {
+    const { overlay, applyIndicatorState, paint } = await openOverlay({});
+    const { dispatchOverlayAction } = await import(
+      "../overlay-controls/dispatch-overlay-action.ts"
+    );
+    applyIndicatorState(RECORDING);
+    paint();
+    await dispatchOverlayAction({ type: "cancel" });
+    applyIndicatorState(IDLE);
+    await vi.advanceTimersByTimeAsync(700);
+    expect(overlay.ignoresMouse).toBe(false);
+    await vi.advanceTimersByTimeAsync(200);
+    expect(overlay.ignoresMouse).toBe(true);
+  });
+
   it("lets clicks through again after a change that makes the window take them", async () => {
     const { overlay, shell } = await openOverlay({ idleQuickLineEnabled: true });
     expect(overlay.ignoresMouse).toBe(true);

@@ -1,6 +1,9 @@
 import type { OverlayInteractionRegion } from "../../../shared/overlay/overlay-payload.ts";
 import { placementState } from "../placement/placement-state.ts";
 
+/** Unsteady hands take up to 0.7 s. */
+const DOUBLE_CLICK_MS = 800;
+
 /** What the pointer does to the overlay. */
 export const pointerState = {
   idleHovered: false,
@@ -9,7 +12,13 @@ export const pointerState = {
   hoverCollapsePausedUntilMs: 0,
   /** Where the page has something to click. */
   interactionRegion: null as Required<OverlayInteractionRegion> | null,
+  endedAtMs: Number.NEGATIVE_INFINITY,
 };
+
+/** The pill goes from under the pointer, and the program below must not get the second press of a double click. */
+export function noteEndByClick(): void {
+  pointerState.endedAtMs = performance.now();
+}
 
 export function closeIdleMiniBar(): void {
   pointerState.idleHovered = false;
@@ -31,8 +40,9 @@ export function forgetPointer(): void {
   forgetInteractionRegion();
 }
 
-/** The user drags or resizes the pill, or has its menu open. */
+/** The user drags or resizes the pill, has its menu open, or may click once more. */
 export function isOverlayHeld(): boolean {
-  const { idleMenuOpen, interactionRegion } = pointerState;
-  return placementState.dragging || idleMenuOpen || interactionRegion?.capturing === true;
+  const { idleMenuOpen, interactionRegion, endedAtMs } = pointerState;
+  const isMoved = placementState.dragging || interactionRegion?.capturing === true;
+  return isMoved || idleMenuOpen || performance.now() - endedAtMs < DOUBLE_CLICK_MS;
 }
