@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { countAccountUsage } from "./account-usage-stats.ts";
 import type { Activity } from "./history-store.ts";
 
@@ -61,14 +61,20 @@ it.each([
 });
 
 it("holds nobody up while it counts long texts", async () => {
-  const finalText = "we talked about the plan ".repeat(20_000);
-  const activity = Array.from({ length: 20 }, (_, id) => ({
-    ...spoken(id, "2026-01-07T12:00:00Z"),
-    finalText,
-  }));
+  const activity = Array.from({ length: 20 }, (_, id) => spoken(id, "2026-01-07T12:00:00Z"));
+  // However fast this machine is, each takes a while.
+  let nowMs = 0;
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => {
+    nowMs += 5;
+    return nowMs;
+  });
   let turns = 0;
-  const timer = setInterval(() => (turns += 1));
+  let next = setImmediate(function takeTurn() {
+    turns += 1;
+    next = setImmediate(takeTurn);
+  });
   await countAccountUsage({ activity, timeZone: "UTC" });
-  clearInterval(timer);
+  clearImmediate(next);
+  clock.mockRestore();
   expect(turns).toBeGreaterThan(10);
 });
