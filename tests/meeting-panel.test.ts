@@ -148,9 +148,9 @@ it("keeps the newest words in view, until somebody reads back", async () => {
         const area = line.closest("#meeting-transcript");
         return line.getBoundingClientRect().bottom - (area?.getBoundingClientRect().bottom ?? 0);
       });
-  expect(await bottomOf("Sentence 59")).toBeLessThanOrEqual(0);
+  await expect.poll(() => bottomOf("Sentence 59")).toBeLessThanOrEqual(0);
   await hear(60, say(60));
-  expect(await bottomOf("Sentence 60")).toBeLessThanOrEqual(0);
+  await expect.poll(() => bottomOf("Sentence 60")).toBeLessThanOrEqual(0);
 
   await transcript.hover();
   await page.mouse.wheel(0, -400);
@@ -158,6 +158,13 @@ it("keeps the newest words in view, until somebody reads back", async () => {
   const readAt = await bottomOf("Sentence 45");
   await hear(61, say(61));
   expect(Math.abs((await bottomOf("Sentence 45")) - readAt)).toBeLessThan(2);
+
+  await transcript.evaluate((area) => area.scrollTo({ top: 0 }));
+  await page.waitForTimeout(100);
+  await hear(0);
+  await page.getByText("Sentence 45").waitFor({ state: "detached" });
+  await hear(0, ...Array.from({ length: 60 }, (_, index) => say(100 + index)));
+  await expect.poll(() => bottomOf("Sentence 159")).toBeLessThanOrEqual(0);
 });
 
 it("keeps a long transcript within its column", async () => {

@@ -85,32 +85,46 @@ it("hears both sides of a call from the press of a button, and saves what the pa
   expect(await run.latestDraft()).toBeNull();
 });
 
-it("brings whoever has read back to the newest words by one press of a key", async () => {
+it("keeps the place of whoever reads back, and brings them to the newest words by a key", async () => {
   const { cloud, tovrin } = run;
   const { id } = await tovrin.window("main");
+  const say = (from: number, count: number) => {
+    const tokens = Array.from({ length: count }, (_, index) => ({
+      text: ` Sentence ${from + index} of somebody who says a lot, and says it again.`,
+      start_ms: (from + index) * 10,
+      speaker: `${index % 2}`,
+      is_final: true,
+    }));
+    cloud.meetings.say("system", { tokens });
+  };
+  const readPlace = () =>
+    tovrin.inPage<{ top: number; left: number }>(
+      "main",
+      `(() => {
+        const { scrollTop, scrollHeight, clientHeight } = document.querySelector("#meeting-transcript");
+        return { top: scrollTop, left: Math.round(scrollHeight - clientHeight - scrollTop) };
+      })()`,
+    );
   await run.start();
-  const said = (index: number) => ({
-    text: ` Sentence ${index} of somebody who says a lot, and says it again.`,
-    start_ms: index * 10,
-    speaker: `${index % 2}`,
-    is_final: true,
-  });
-  cloud.meetings.say("system", { tokens: Array.from({ length: 300 }, (_, index) => said(index)) });
+  say(0, 300);
   await tovrin.shell.click(id, "#tab-meeting");
   await seeIn(tovrin, "Sentence 299 ");
-  const scroll = (code = "") =>
-    tovrin.inPage<number>(
-      "main",
-      `(() => { const area = document.querySelector("#meeting-transcript"); ${code}; return area.scrollTop; })()`,
-    );
-  for (let top = 0; top > -9000; top -= 500) {
-    await scroll(`area.scrollTo({ top: ${top} })`);
-    await delay(50);
-  }
+  await waitFor("the end", async () => (await readPlace()).left === 0);
+  await tovrin.inPage("main", 'document.querySelector("#meeting-transcript").scrollBy(0, -3000)');
+  await delay(100);
+  const { top } = await readPlace();
+  await tovrin.shell.click(id, "#tab-copilot");
+  say(300, 100);
+  await delay(500);
+  await tovrin.shell.click(id, "#tab-meeting");
+  expect(await readPlace()).toEqual({ top, left: expect.any(Number) });
   await tovrin.shell.click(id, "#meeting-transcript");
   await tovrin.shell.keyDown(id, "End");
   await tovrin.shell.keyUp(id, "End");
-  await waitFor("the newest words", async () => (await scroll()) === 0);
+  await waitFor("the newest words", async () => (await readPlace()).left === 0);
+  say(400, 40);
+  await seeIn(tovrin, "Sentence 439 ");
+  await waitFor("the next ones", async () => (await readPlace()).left === 0);
 });
 
 it("goes on after ten seconds without the service", async () => {

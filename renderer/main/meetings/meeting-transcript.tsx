@@ -1,16 +1,42 @@
-import type { KeyboardEvent } from "react";
 import { useShallow } from "zustand/shallow";
 import { Card } from "../../ui/card.tsx";
 import { CardHeading } from "../layout/texts.tsx";
 import { useMeetingUiStore } from "../state/meeting-ui-store.ts";
 import { TranscriptParagraphs } from "./transcript-paragraphs.tsx";
 
-/** By itself the way there ends wherever something has to be drawn that was out of sight. */
-function jumpToEdge(event: KeyboardEvent<HTMLElement>): void {
-  const { key, shiftKey, currentTarget: area } = event;
-  if (shiftKey || (key !== "End" && key !== "Home")) return;
-  event.preventDefault();
-  area.scrollTo({ top: key === "End" ? 0 : -area.scrollHeight });
+/** Keeps the newest words in view until somebody reads back. Answers its end. */
+function followEnd(area: HTMLElement): () => void {
+  let isFollowing = true;
+  let lastTop = 0;
+  const stop = new AbortController();
+  const showEnd = () => {
+    const { clientHeight, scrollHeight } = area;
+    // The next meeting begins with nothing to scroll. Behind another tab there is no height at all.
+    isFollowing ||= clientHeight > 0 && scrollHeight === clientHeight;
+    if (isFollowing) area.scrollTop = scrollHeight;
+  };
+  const noteScrolling = () => {
+    const { scrollTop, scrollHeight, clientHeight } = area;
+    const isAtEnd = scrollHeight - clientHeight - scrollTop < 2;
+    // New words take the end away by themselves; only the way up is the user's.
+    if (isAtEnd || scrollTop < lastTop) isFollowing = isAtEnd;
+    lastTop = scrollTop;
+  };
+  const jumpToEnd = (event: KeyboardEvent) => {
+    if (event.key !== "End" || event.shiftKey) return;
+    // What was never in sight has no true height: the browser's own way ends before the last words.
+    event.preventDefault();
+    isFollowing = true;
+    showEnd();
+  };
+  area.addEventListener("scroll", noteScrolling, { signal: stop.signal });
+  area.addEventListener("keydown", jumpToEnd, { signal: stop.signal });
+  const sizes = new ResizeObserver(showEnd);
+  for (const element of [area, ...area.children]) sizes.observe(element);
+  return () => {
+    stop.abort();
+    sizes.disconnect();
+  };
 }
 
 export function MeetingTranscript() {
@@ -26,16 +52,15 @@ export function MeetingTranscript() {
   return (
     <Card className="mb-6 flex min-h-0 flex-col">
       <CardHeading className="px-5 pt-5 pb-3">Live Transcript</CardHeading>
-      {/* Drawn from its end, so that the newest words stay in view until somebody reads back. */}
       <section
+        ref={followEnd}
         id="meeting-transcript"
         aria-label="Live transcript"
         // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keys, also after a click into it
         tabIndex={0}
-        onKeyDown={jumpToEdge}
-        className="flex h-88 flex-col-reverse overflow-y-auto rounded-b-xl px-5 pb-5 focus-visible:outline-2 focus-visible:outline-ring focus-visible:-outline-offset-2 min-[720px]:h-auto min-[720px]:min-h-0 min-[720px]:flex-1"
+        className="h-88 overflow-y-auto rounded-b-xl px-5 pb-5 focus-visible:outline-2 focus-visible:outline-ring focus-visible:-outline-offset-2 min-[720px]:h-auto min-[720px]:min-h-0 min-[720px]:flex-1"
       >
-        <div className="mb-auto grid max-w-3xl gap-3 leading-relaxed">
+        <div className="grid max-w-3xl gap-3 leading-relaxed">
           {paragraphs.length === 0 && (
             <p className="text-muted-foreground text-sm italic">{transcriptEmptyText}</p>
           )}
