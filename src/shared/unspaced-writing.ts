@@ -26,11 +26,13 @@ export const endsUnspaced = (text: string): boolean => UNSPACED_END.test(text.sl
 export const startsUnspaced = (text: string): boolean => UNSPACED_START.test(text);
 
 const UNSPACED = new RegExp(`[${CHINESE_JAPANESE}${THAI}]`);
-const words = new Intl.Segmenter("en", { granularity: "word" });
+/** Made when it is first needed: that takes 10 ms, which every start would wait for. */
+let words: Intl.Segmenter | null = null;
 
 export function countWords(text: string): number {
   // Ten times as fast, which counts for years of dictations.
   if (!UNSPACED.test(text)) return text.match(/\S+/g)?.length ?? 0;
+  words ??= new Intl.Segmenter("en", { granularity: "word" });
   let count = 0;
   for (const { isWordLike } of words.segment(text)) if (isWordLike) count += 1;
   return count;
