@@ -9,7 +9,7 @@ import {
   settleDrafts,
 } from "./meeting-drafts.ts";
 import { meetingPill } from "./meeting-pill.ts";
-import { saveInterruptedMeeting, saveMeeting, stopMeeting } from "./meeting-stop.ts";
+import { saveInterruptedMeeting, saveMeeting, stopMeeting, UNTIL_READ_MS } from "./meeting-stop.ts";
 import {
   clearMeetingView,
   getMeetingView,
@@ -85,7 +85,10 @@ export async function endMeetingAtSignOut(): Promise<void> {
   clearMeetingView();
 }
 
-/** Whoever thinks that the meeting is still being written down would miss the rest of it. */
+/**
+ * Whoever thinks that the meeting is still being written down would miss the rest of it. After a sleep
+ * the first seconds pass behind a locked screen.
+ */
 function tellOfInterruption(isSaved: boolean | null): void {
   const cause = endedBySleep ? "The computer went to sleep" : "Tovrin was interrupted";
   const place = isSaved ? "in the history" : "in the Meetings tab";
@@ -95,7 +98,8 @@ function tellOfInterruption(isSaved: boolean | null): void {
     title: "Meeting interrupted",
     message: `${cause} during the meeting.${outcome}`,
     variant: "warning",
-    durationMs: 10_000,
+    durationMs: UNTIL_READ_MS,
+    comesBackUntilRead: true,
   });
 }
 

@@ -29,7 +29,7 @@ import { isUnsavedMeeting, saveMeetingLater, saveUnsavedMeetings } from "./unsav
 /** Nobody waits longer for a guess at names. */
 const NAMES_WAIT_MS = 3000;
 /** For as long as a meeting goes on, or until it is clicked away. */
-const UNTIL_READ_MS = 3_600_000;
+export const UNTIL_READ_MS = 3_600_000;
 const UNSAVED_MESSAGE = "Meeting could not be saved.";
 
 async function saveSpeakersRoomDebugAudio(meeting: RunningMeeting): Promise<void> {

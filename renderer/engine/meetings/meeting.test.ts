@@ -802,6 +802,8 @@ test("a sleep ends the meeting, and its transcript is back after the wake-up", a
       title: "Meeting interrupted",
       message:
         "The computer went to sleep during the meeting. What was said until then is in the history.",
+      // The screen may be locked until then.
+      durationMs: expect.toSatisfy((shownMs: number) => shownMs > 60_000),
     },
   ]);
   expect(await abortMeetingAfterSuspend()).toBe(false);
