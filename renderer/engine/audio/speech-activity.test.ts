@@ -38,18 +38,22 @@ test("a monitor that could not listen never claims silence", () => {
   });
 });
 
+// In thousandths, each for 50 ms, as a browser recorded them.
+const OPENING = [0, 0, 2.8, 3.5, 4.2, 4, 0.1, 0.1];
 test.each([
-  { name: "a whisper", levels: [0, 0.003, 0.0001, 0.005, 0.009, 0.007, 0.0002], isVoice: true },
-  // As recorded: the microphone opens, somebody types.
+  { name: "a whispered yes", levels: [1, 3, 1.1, 0.3, 2.5, 5.8, 5.6, 1.8, 0, 0], isVoice: true },
+  { name: "nobody", levels: [0.1, 0.1, 0, 0, 0, 0, 0, 0], isVoice: false },
+  { name: "typing", levels: [0.1, 36.2, 24.4, 1.5, 24.4, 25.8, 0.2, 0], isVoice: false },
   {
-    name: "an empty room",
-    levels: [0.0005, 0.0034, 0.004, 0.0025, 0.0001, 0.0375, 0.0322],
+    name: "a fan",
+    levels: [8.5, 8, 8.2, 8.5, 8.1, 8.3, 8.2, 8.4, 8.1, 8.3, 8, 8.2],
     isVoice: false,
   },
-  { name: "a fan", levels: [0.004, 0.0085, 0.008, 0.0082, 0.0085, 0.0081, 0.0083], isVoice: false },
 ])("$name was recorded", ({ levels, isVoice }) => {
   const sampleRate = 16_000;
-  const samples = levels.flatMap((rms) => Array(sampleRate / 20).fill(Math.round(rms * 2 ** 15)));
+  const samples = [...OPENING, ...levels].flatMap((level) =>
+    Array(sampleRate / 20).fill(Math.round((level / 1000) * 2 ** 15)),
+  );
   const monitor = createLiveSpeechActivityMonitor(null);
   monitor.hearRecorded([new Uint8Array(Int16Array.from(samples).buffer)], sampleRate);
   expect(monitor.hasSpeech()).toBe(isVoice);

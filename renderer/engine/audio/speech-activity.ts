@@ -5,10 +5,12 @@ import { watchLoudness } from "./loudness-watch.ts";
 
 const ANALYSER_SMOOTHING = 0.15;
 
-/** A whisper is a tenth as loud as speech. */
-const WHISPER_RMS = 0.004;
+/** A whisper is a tenth as loud as speech, and its softest words are fainter still. */
+const WHISPER_RMS = 0.002;
 /** So is a fan, or a street, which never pauses. */
 const WHISPER_OVER_PAUSES = 1.5;
+/** A microphone opens with a noise as loud as a whisper, in the quietest room. */
+const OPENING = { durationMs: 400, rms: 0.0045 };
 
 interface SpeechActivityOptions {
   minAbsoluteRms: number;
@@ -133,16 +135,15 @@ export function consumeSpeechActivityFrame(
   };
 }
 
-/**
- * Measured against the quietest quarter of all that was recorded: a microphone opens with a noise that is as
- * loud, and would cover the first words.
- */
+/** Measured against the quietest quarter of all that was recorded once the microphone was open. */
 function isAnyWhispered(levels: readonly number[], { options }: SpeechActivityState): boolean {
-  const pauseRms = levels.toSorted((a, b) => a - b)[Math.floor(levels.length / 4)] ?? 0;
-  const threshold = Math.max(WHISPER_RMS, pauseRms * WHISPER_OVER_PAUSES);
+  const openAt = OPENING.durationMs / options.pollIntervalMs;
+  const byLoudness = levels.slice(openAt).sort((a, b) => a - b);
+  const pauseRms = byLoudness[Math.floor(byLoudness.length / 4)] ?? 0;
   let frames = 0;
-  return levels.some((rms) => {
-    frames = rms >= threshold ? frames + 1 : 0;
+  return levels.some((rms, index) => {
+    const softest = index < openAt ? OPENING.rms : WHISPER_RMS;
+    frames = rms >= Math.max(softest, pauseRms * WHISPER_OVER_PAUSES) ? frames + 1 : 0;
     return frames >= options.consecutiveSpeechFrames;
   });
 }
