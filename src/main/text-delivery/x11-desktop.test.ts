@@ -87,6 +87,19 @@ describe.skipIf(missing.length > 0)("on an X11 desktop", () => {
     registerHotkey.clearLatchedState();
   }, 20_000);
 
+  it("hears a hands-free chord whose keys are pressed one after another, with Sticky Keys", async () => {
+    execFileSync("xkbset", ["sticky"], LIMITED);
+    onTestFinished(() => void execFileSync("xkbset", ["-sticky"], LIMITED));
+    const received = connectEnginePage();
+    const gestures = () => received.map(({ payload }) => `${payload.gesture} ${payload.phase}`);
+    xdotool("key", "ctrl", "key", "super", "key", "space");
+    await vi.waitFor(() =>
+      expect(gestures()).toEqual(["hold-dictation down", "latch-dictation down"]),
+    );
+    await vi.waitUntil(() => registerHotkey.getPressedGestureKeys().length === 0);
+    registerHotkey.clearLatchedState();
+  });
+
   it("takes a Caps Lock that was made a Ctrl for one", async () => {
     const listener = spawn("native/target/release/global-key-listener");
     started.push(listener);
