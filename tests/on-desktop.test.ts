@@ -89,9 +89,14 @@ it("learns from Tovrin the words that an earlier version of the service forgot",
   const home = mkdtempSync(join(tmpdir(), "tovrin-home-"));
   folders.push(home);
   const settings = join(home, "Tovrin-Desktop-Dev/config.json");
-  const cleanupRules = { vocabularyHints: ["Byron"] };
+  const learn = (cleanupRules: object) =>
+    writeFileSync(settings, JSON.stringify({ preferencesOwner: "ann", cleanupRules }));
   mkdirSync(dirname(settings));
-  writeFileSync(settings, JSON.stringify({ preferencesOwner: "ann", cleanupRules }));
+  learn({ vocabularyHints: ["Ada"] });
+  // As while an earlier Tovrin still runs, and learns on.
+  await startOnDesktop("exit 0", { XDG_CONFIG_HOME: home }).printed;
+  const cleanupRules = { vocabularyHints: ["Ada", "Byron"] };
+  learn(cleanupRules);
   expect(await askService(home)).toMatchObject({ preferences: { cleanupRules } });
   // As after a sign-out, which takes them out of the settings.
   rmSync(settings);

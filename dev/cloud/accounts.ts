@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { existsSync } from "node:fs";
 import type { AccountProfile } from "../../src/shared/cloud/account.ts";
 import {
   type ApiTokenGrant,
@@ -111,6 +112,10 @@ export function createAccounts(script: Script, preferencesFile = "") {
     },
 
     preferencesOf(userId: string): StoredPreferences {
+      // Not before: an earlier Tovrin that still runs keeps this one from starting, and learns more words.
+      if (preferencesFile && !existsSync(preferencesFile)) {
+        keepPreferences(preferencesFile, preferences);
+      }
       const updatedAt = new Date(0).toISOString();
       const first = { version: 0, updatedAt, preferences: DEFAULT_CLOUD_SHARED_PREFERENCES };
       return preferences.get(userId) ?? first;

@@ -13,9 +13,7 @@ export const PREFERENCES_FILE = join(
 export function readPreferences(file: string): Map<string, StoredPreferences> {
   if (!file) return new Map();
   if (existsSync(file)) return new Map(JSON.parse(readFileSync(file, "utf8")));
-  const found = readFromTovrin(join(dirname(file), "config.json"));
-  if (found.size > 0) keepPreferences(file, found);
-  return found;
+  return readFromTovrin(join(dirname(file), "config.json"));
 }
 
 /**
