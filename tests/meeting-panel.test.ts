@@ -167,6 +167,34 @@ it("keeps the newest words in view, until somebody reads back", async () => {
   await expect.poll(() => bottomOf("Sentence 159")).toBeLessThanOrEqual(0);
 });
 
+it("holds still while somebody selects a line, and goes on to what was said meanwhile", async () => {
+  const say = (index: number): [string, string] => [
+    index % 2 ? "You" : "Speaker A",
+    `Sentence ${index}`,
+  ];
+  await show(RUNNING);
+  await hear(0);
+  await hear(0, ...Array.from({ length: 60 }, (_, index) => say(index)));
+  const line = page.getByText("Sentence 55");
+  await expect.poll(() => page.getByText("Sentence 59").isVisible()).toBe(true);
+  await page.waitForTimeout(100);
+  const { x = 0, y = 0, width = 0, height = 0 } = (await line.boundingBox()) ?? {};
+  await page.mouse.move(x, y + height / 2);
+  await page.mouse.down();
+  await hear(60, say(60), say(61), say(62));
+  await page.getByText("Sentence 62").waitFor();
+  await page.waitForTimeout(100);
+  await page.mouse.move(x + width, y + height / 2, { steps: 3 });
+  await page.mouse.up();
+  expect(await page.evaluate(() => `${getSelection()}`)).toBe("Sentence 55");
+  const isInView = () =>
+    page.getByText("Sentence 62").evaluate((last) => {
+      const area = last.closest("#meeting-transcript")?.getBoundingClientRect();
+      return last.getBoundingClientRect().bottom <= (area?.bottom ?? 0);
+    });
+  await expect.poll(isInView).toBe(true);
+});
+
 it("keeps a long transcript within its column", async () => {
   const long = Array.from({ length: 300 }, (_, index): [string, string] => [
     index % 2 ? "You" : "Speaker A",

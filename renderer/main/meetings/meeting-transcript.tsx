@@ -13,7 +13,8 @@ function followEnd(area: HTMLElement): () => void {
     const { clientHeight, scrollHeight } = area;
     // The next meeting begins with nothing to scroll. Behind another tab there is no height at all.
     isFollowing ||= clientHeight > 0 && scrollHeight === clientHeight;
-    if (isFollowing) area.scrollTop = scrollHeight;
+    // Lines that move under the mouse can't be selected.
+    if (isFollowing && !area.matches(":active")) area.scrollTop = scrollHeight;
   };
   const noteScrolling = () => {
     const { scrollTop, scrollHeight, clientHeight } = area;
@@ -30,6 +31,7 @@ function followEnd(area: HTMLElement): () => void {
     showEnd();
   };
   area.addEventListener("scroll", noteScrolling, { signal: stop.signal });
+  area.addEventListener("click", showEnd, { signal: stop.signal });
   area.addEventListener("keydown", jumpToEnd, { signal: stop.signal });
   const sizes = new ResizeObserver(showEnd);
   for (const element of [area, ...area.children]) sizes.observe(element);
