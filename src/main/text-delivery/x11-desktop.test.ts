@@ -8,6 +8,7 @@ import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from "v
 import { DEFAULT_CONFIG } from "../../shared/settings/config-defaults.ts";
 import { connectEnginePage } from "../hotkeys/engine-page.fixture.ts";
 import { registerHotkey } from "../hotkeys/hotkeys.ts";
+import { keyListener } from "../hotkeys/key-listener.ts";
 import { applyIndicatorState } from "../overlay/overlay-indicator.ts";
 import { pasteText } from "./paste-text.ts";
 import { typeText } from "./type-text.ts";
@@ -460,6 +461,19 @@ describe.skipIf(missing.length > 0)("on an X11 desktop", () => {
     const gestures = presses.map(({ payload }) => payload.gesture);
     expect(gestures).toEqual(texts.flatMap(() => ["hold-dictation", "hold-dictation"]));
   }, 30_000);
+
+  it("never stops the display, whatever comes from the keyboard during a paste", async () => {
+    focus("st");
+    xdotool("key", "Num_Lock");
+    const change = "while true; do xdotool type --delay 1 typed; setxkbmap us; done";
+    const changing = spawn("sh", ["-c", change]);
+    onTestFinished(() => void changing.kill());
+    const { window } = await keyListener.ask("front_program");
+    for (let count = 0; count < 300; count += 1) {
+      await keyListener.ask("paste", { window, keys: ["Ctrl", "V"] });
+    }
+    xdotool("key", "Num_Lock");
+  }, 20_000);
 
   it("keeps a text where no window is in front, which the window manager tells", async () => {
     focus("st");
