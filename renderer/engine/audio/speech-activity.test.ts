@@ -49,9 +49,15 @@ test.each([
     levels: [8.5, 8, 8.2, 8.5, 8.1, 8.3, 8.2, 8.4, 8.1, 8.3, 8, 8.2],
     isVoice: false,
   },
-])("$name was recorded", ({ levels, isVoice }) => {
+  {
+    name: "a fan, by a slip of the key,",
+    opening: [0, 8, 8.2, 8.5, 8.1],
+    levels: [],
+    isVoice: false,
+  },
+])("$name was recorded", ({ opening = OPENING, levels, isVoice }) => {
   const sampleRate = 16_000;
-  const samples = [...OPENING, ...levels].flatMap((level) =>
+  const samples = [...opening, ...levels].flatMap((level) =>
     Array(sampleRate / 20).fill(Math.round((level / 1000) * 2 ** 15)),
   );
   const monitor = createLiveSpeechActivityMonitor(null);

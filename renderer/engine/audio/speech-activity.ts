@@ -139,7 +139,8 @@ export function consumeSpeechActivityFrame(
 function isAnyWhispered(levels: readonly number[], { options }: SpeechActivityState): boolean {
   const openAt = OPENING.durationMs / options.pollIntervalMs;
   const byLoudness = levels.slice(openAt).sort((a, b) => a - b);
-  const pauseRms = byLoudness[Math.floor(byLoudness.length / 4)] ?? 0;
+  // By then a slip of the key is over, and the fan that it recorded would pass for a whisper.
+  const pauseRms = byLoudness[Math.floor(byLoudness.length / 4)] ?? Number.POSITIVE_INFINITY;
   let frames = 0;
   return levels.some((rms, index) => {
     const softest = index < openAt ? OPENING.rms : WHISPER_RMS;
