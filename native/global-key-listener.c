@@ -409,7 +409,8 @@ static bool read_key(Display *display, XEvent *event, struct key *key) {
   }
   if (event->type == xkb_event) {
     const XkbStateNotifyEvent *state = &((XkbEvent *)event)->state;
-    latched = (state->latched_mods | state->locked_mods) & HOTKEY_MODIFIERS;
+    /* A Shift Lock is there for all keys, and for no chord. */
+    latched = (state->latched_mods | (state->locked_mods & ~ShiftMask)) & HOTKEY_MODIFIERS;
     return false;
   }
   if (event->type == MappingNotify) {

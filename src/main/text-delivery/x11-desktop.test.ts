@@ -388,6 +388,12 @@ describe.skipIf(missing.length > 0)("on an X11 desktop", () => {
       typed: "X",
     },
     { state: "Num Lock is on", before: ["key", "Num_Lock"], after: ["key", "Num_Lock"] },
+    {
+      state: "Shift Lock is on",
+      keyboard: "caps:shiftlock",
+      before: ["key", "66"],
+      after: ["key", "66"],
+    },
   ])(
     "hears the copilot's chord, but not the program in front, which Ctrl+C would end: $state",
     async ({ before = [], after = [], typed = "", keyboard = "" }) => {
