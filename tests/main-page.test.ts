@@ -176,3 +176,14 @@ it("keeps a failure in its tab, shows that again, and never reports what stood t
   expect(reports.join()).not.toContain("ourSecretPlan");
   await page.close();
 });
+
+it("says what helps when an update has replaced the files of the Tovrin that runs", async () => {
+  const page = await stage.open({ answers: ANSWERS });
+  await page.route("**/history-view*", (route) => route.abort());
+  await page.getByRole("tab", { name: "History" }).click();
+  const advice = page.getByRole("alert").filter({ hasText: "restart Tovrin" });
+  await advice.waitFor();
+  await page.getByRole("tab", { name: "Dictation" }).click();
+  await advice.waitFor({ state: "hidden" });
+  await page.close();
+});

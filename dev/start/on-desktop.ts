@@ -81,7 +81,10 @@ process.on("SIGINT", () => {});
 process.once("SIGTERM", () => app.kill());
 app.once("exit", async (code) => {
   await Promise.all([cloud.stop(), downloads.stop()]);
-  if (!isReady) console.error(`Tovrin did not start, or runs already. Its log: ${LOG_FILE}`);
+  if (!isReady)
+    console.error(
+      `Tovrin did not start. If one runs already, quit that first. The log: ${LOG_FILE}`,
+    );
   else if (code) console.error(`Tovrin ended with code ${code}. Its log: ${LOG_FILE}`);
   process.exitCode = code ?? 0;
 });

@@ -6,7 +6,7 @@ import { Button } from "../ui/button.tsx";
 import { StaticLogoMark } from "../ui/static-logo-mark.tsx";
 import { DesktopTitleBar } from "./desktop-title-bar.tsx";
 import { useRequestFeedbackStore } from "./history/request-feedback-store.ts";
-import { LoadingText, loadOnDemand } from "./layout/load-on-demand.tsx";
+import { loadOnDemand } from "./layout/load-on-demand.tsx";
 import { AppNameHeading } from "./layout/texts.tsx";
 import { getCurrentOnboardingStep, getOnboardingStatus } from "./onboarding/onboarding-record.ts";
 import { focusActiveTab, TabStrip } from "./shell/tab-strip.tsx";
@@ -23,7 +23,7 @@ const DiscardSettingsDialog = loadOnDemand(() => import("./shell/discard-setting
 const RequestFeedbackModal = loadOnDemand(() => import("./history/request-feedback-modal.tsx"));
 const SignedInOnboardingFlow = loadOnDemand(
   () => import("./onboarding/signed-in-onboarding.tsx"),
-  <LoadingText>Loading tutorial...</LoadingText>,
+  "Loading tutorial...",
 );
 const UserMenu = loadOnDemand(() => import("./shell/user-menu.tsx"), <UserMenuButton />);
 

@@ -41,7 +41,9 @@ function FailedView({ hidden, onShowAgain }: { hidden: boolean; onShowAgain: () 
   }, []);
   return (
     <div hidden={hidden} role="alert" className="m-auto p-6 text-center text-sm">
-      <p className="mb-4 text-muted-foreground">This view stopped working. Dictation goes on.</p>
+      <p className="mb-4 text-muted-foreground">
+        This view stopped working. Dictation goes on. If the view doesn't come back, restart Tovrin.
+      </p>
       <Button ref={button} size="sm" onClick={onShowAgain}>
         Show it again
       </Button>

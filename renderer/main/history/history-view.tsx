@@ -3,7 +3,7 @@ import { useState } from "react";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../ui/tabs.tsx";
 import { SignedInTab } from "../account/signed-in-tab.tsx";
 import { IconActionButton } from "../layout/icon-action-button.tsx";
-import { LoadingText, loadOnDemand } from "../layout/load-on-demand.tsx";
+import { loadOnDemand } from "../layout/load-on-demand.tsx";
 import { handleSelectHistoryTab } from "../state/main-view-navigation.ts";
 import { type HistoryTabId, mainViewStore, normalizeHistoryTab } from "../state/main-view-store.ts";
 import { MeetingRecoveryDraftCard } from "./meeting-recovery-draft-card.tsx";
@@ -11,11 +11,11 @@ import { useHistoryToolbarActions } from "./use-history-toolbar-actions.ts";
 
 const HistoryRequestsPanel = loadOnDemand(
   () => import("./history-requests-panel.tsx"),
-  <LoadingText>Loading request history...</LoadingText>,
+  "Loading request history...",
 );
 const HistoryMeetingsPanel = loadOnDemand(
   () => import("./history-meetings-panel.tsx"),
-  <LoadingText>Loading meeting history...</LoadingText>,
+  "Loading meeting history...",
 );
 
 const TAB_LOOK = "mt-3 flex min-h-0 flex-1 flex-col data-[state=inactive]:hidden";

@@ -3,7 +3,7 @@ import { formatShortcutDisplayText } from "../../../src/shared/settings/hotkey-g
 import { ViewNet } from "../../ui/failure-net.tsx";
 import { SignedInTab } from "../account/signed-in-tab.tsx";
 import { DictationHomeView } from "../dictation/dictation-home-view.tsx";
-import { LoadingText, loadOnDemand } from "../layout/load-on-demand.tsx";
+import { loadOnDemand } from "../layout/load-on-demand.tsx";
 import { TabPanel } from "../layout/tab-panel.tsx";
 import { startFirstTimeOnboarding } from "../onboarding/onboarding-record.ts";
 import {
@@ -16,25 +16,16 @@ import { useSignedInOnboardingStore } from "../state/signed-in-onboarding-store.
 import { useShortcuts } from "../state/use-shortcuts.ts";
 import { focusActiveTab } from "./tab-strip.tsx";
 
-const CopilotView = loadOnDemand(
-  () => import("../copilot/copilot-view.tsx"),
-  <LoadingText>Loading Copilot...</LoadingText>,
-);
-const GuideView = loadOnDemand(
-  () => import("../guide/guide-view.tsx"),
-  <LoadingText>Loading guide...</LoadingText>,
-);
-const HistoryView = loadOnDemand(
-  () => import("../history/history-view.tsx"),
-  <LoadingText>Loading history...</LoadingText>,
-);
+const CopilotView = loadOnDemand(() => import("../copilot/copilot-view.tsx"), "Loading Copilot...");
+const GuideView = loadOnDemand(() => import("../guide/guide-view.tsx"), "Loading guide...");
+const HistoryView = loadOnDemand(() => import("../history/history-view.tsx"), "Loading history...");
 const MeetingsView = loadOnDemand(
   () => import("../meetings/meetings-view.tsx"),
-  <LoadingText>Loading Meetings...</LoadingText>,
+  "Loading Meetings...",
 );
 const SettingsView = loadOnDemand(
   () => import("../settings/settings-view.tsx"),
-  <LoadingText>Loading settings...</LoadingText>,
+  "Loading settings...",
 );
 
 function Guide() {
