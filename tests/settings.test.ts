@@ -392,4 +392,19 @@ it("records a shortcut without starting a dictation, and works with the new one 
   await pause(2500);
   await desktop.keyUp("ctrl", "alt");
   expect((await run.waitForText()).text).toContain("ten in the morning");
+
+  // With Sticky Keys, one after another.
+  await window.click('[aria-label="Edit shortcut"]');
+  await waitFor("the keys to be read", () =>
+    tovrin.inPage<boolean>("main", `document.body.textContent.includes("Press keys...")`),
+  );
+  await tovrin.inPage(
+    "main",
+    `for (const code of ["ControlLeft", "F9"]) {
+      dispatchEvent(new KeyboardEvent("keydown", { code, ctrlKey: true }));
+      dispatchEvent(new KeyboardEvent("keyup", { code }));
+    }`,
+  );
+  await window.save();
+  expect((await window.settings()).app.baseAssistantHotkey).toBe("Ctrl+F9");
 });

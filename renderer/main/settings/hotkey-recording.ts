@@ -59,6 +59,8 @@ function acceptChord(target: NonNullable<HotkeyRecordingTarget>, codes: readonly
   setTarget(null);
 }
 
+const MODIFIERS = ["Control", "Alt", "Shift", "Meta"];
+
 /** Reads the keys for as long as a shortcut is recorded, before any control of the page sees them. */
 export function readKeysFor(target: NonNullable<HotkeyRecordingTarget>): () => void {
   const held = new Set<string>();
@@ -70,8 +72,16 @@ export function readKeysFor(target: NonNullable<HotkeyRecordingTarget>): () => v
   const onKeyDown = (event: KeyboardEvent) => {
     swallow(event);
     if (event.repeat) return;
-    if (event.code === "Escape" && held.size === 0) stopHotkeyRecording();
-    else held.add(keyOf(event));
+    if (event.code === "Escape" && held.size === 0) {
+      stopHotkeyRecording();
+      return;
+    }
+    held.add(keyOf(event));
+    // With Sticky Keys a modifier is let go of before the next key, and counts for it.
+    for (const name of MODIFIERS) {
+      const isHeld = [...held].some((key) => key.startsWith(name));
+      if (!isHeld && event.getModifierState(name)) held.add(name);
+    }
   };
   const onKeyUp = (event: KeyboardEvent) => {
     // A key that was held before the recording began is none of it.
@@ -79,7 +89,10 @@ export function readKeysFor(target: NonNullable<HotkeyRecordingTarget>): () => v
     swallow(event);
     const chord = [...held];
     held.clear();
-    acceptChord(target, chord);
+    // With them, the other keys of a base shortcut are yet to come.
+    const isModifierOnly =
+      chord.length === 1 && MODIFIERS.some((name) => chord[0]?.startsWith(name));
+    if (!isModifierOnly || target !== "baseAssistant") acceptChord(target, chord);
   };
   window.addEventListener("keydown", onKeyDown, true);
   window.addEventListener("keyup", onKeyUp, true);
