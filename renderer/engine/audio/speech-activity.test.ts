@@ -38,8 +38,8 @@ test("a monitor that could not listen never claims silence", () => {
   });
 });
 
-// In thousandths, each for 50 ms, as a browser recorded them.
-const OPENING = [0, 0, 2.8, 3.5, 4.2, 4, 0.1, 0.1];
+// In thousandths, each for 50 ms, as a browser recorded them from a headset that had to connect first.
+const OPENING = [...Array(12).fill(0), 2.8, 3.5, 4.2, 4, 0.1, 0.1, 0.1, 0.1];
 test.each([
   { name: "a whispered yes", levels: [1, 3, 1.1, 0.3, 2.5, 5.8, 5.6, 1.8, 0, 0], isVoice: true },
   { name: "nobody", levels: [0.1, 0.1, 0, 0, 0, 0, 0, 0], isVoice: false },

@@ -136,7 +136,9 @@ export function consumeSpeechActivityFrame(
 }
 
 /** Measured against the quietest quarter of all that was recorded once the microphone was open. */
-function isAnyWhispered(levels: readonly number[], { options }: SpeechActivityState): boolean {
+function isAnyWhispered(recorded: readonly number[], { options }: SpeechActivityState): boolean {
+  // A headset that still connects gives zeros.
+  const levels = recorded.slice(recorded.findIndex((rms) => rms > 0));
   const openAt = OPENING.durationMs / options.pollIntervalMs;
   const byLoudness = levels.slice(openAt).sort((a, b) => a - b);
   // By then a slip of the key is over, and the fan that it recorded would pass for a whisper.
