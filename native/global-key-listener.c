@@ -794,6 +794,8 @@ int main(void) {
       if (left <= 0) wake_program(display), left = WAKE_EVERY_MS;
       if (left < wait) wait = left;
     }
+    /* Keys that came while the display was asked something are read already: nothing would wake us for them. */
+    if (QLength(display)) wait = 0;
     if (fflush(stdout) != 0) return 0;
     if (poll(inputs, 2, (int)wait) > 0 && inputs[0].revents && !read_commands(display)) return 0;
   }
