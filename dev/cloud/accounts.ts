@@ -83,10 +83,11 @@ export function createAccounts(script: Script, preferencesFile = "") {
     countMeetingSeconds: (userId: string, seconds: number) =>
       void usedMeetingSeconds.set(userId, (usedMeetingSeconds.get(userId) ?? 0) + seconds),
     profileOf(profile: SessionProfile): AccountProfile {
-      const isPro = profile.tier === "pro";
+      const tier = script.boughtTier || profile.tier;
+      const isPro = tier === "pro";
       const now = new Date();
       return {
-        tier: profile.tier,
+        tier,
         entitlements: { meetingCloudAccess: isPro, ...script.entitlements },
         usage: {
           cloudDictation: {

@@ -47,6 +47,8 @@ export function createScript() {
     meetingSeconds: null as number | null,
     /** Rights that accounts have, or lack, other than by their plan. */
     entitlements: {} as Partial<Entitlements>,
+    /** The plan of whoever bought one after the sign-in, which goes on to name the one before. */
+    boughtTier: "",
     /** How many questions an account has each month. */
     copilotQuestions: 50,
     /** Between the pieces of an answer, which are all sent at once when it is 0. */

@@ -85,6 +85,19 @@ describe("the account", () => {
     expect(await redeemWithoutSecret("random")).toBe(200);
   });
 
+  test("keeps a plan that was bought after the sign-in", async () => {
+    plainShell.shell.browse = signInPageUser("Ann", "free");
+    const manager = startManager();
+    await manager.signIn();
+    cloud.script.boughtTier = "pro";
+    await manager.refreshIfNeeded();
+    const restarted = startManager();
+    expect(restarted.loadPersistedSession().tier).toBe("pro");
+    await restarted.refresh({ force: true });
+    expect(startManager().loadPersistedSession().tier).toBe("pro");
+    await Promise.all([manager.signOut(), restarted.signOut()]);
+  });
+
   test("is not stored where the system cannot protect it", async () => {
     plainShell.safeStorage.isAvailable = false;
     await startManager().signIn();

@@ -161,7 +161,10 @@ export function createAuthManager({
   }
 
   function keepSession(current: Account, profile: SessionProfile): void {
-    current.session = { ...current.session, ...profile, savedAt: new Date().toISOString() };
+    // A plan may have been bought since the sign-in. The next start must not take it for a new one.
+    const tier = current.profile?.tier || profile.tier;
+    const savedAt = new Date().toISOString();
+    current.session = { ...current.session, ...profile, tier, savedAt };
     try {
       file.write(current.session);
     } catch (error) {
@@ -227,6 +230,8 @@ export function createAuthManager({
       if (!isUnauthorized(error)) throw error;
       return refresh({ force: true });
     }
+    const isPlanNew = current.profile.tier !== current.session.tier;
+    if (isPlanNew && account === current) keepSession(current, current.session);
     return account === current ? publish() : getAuthState();
   }
 
