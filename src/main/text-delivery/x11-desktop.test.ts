@@ -481,6 +481,18 @@ describe.skipIf(missing.length > 0)("on an X11 desktop", () => {
     xdotool("key", "Num_Lock");
   }, 20_000);
 
+  it("hears a key at once that is pressed while the keyboard changes", async () => {
+    for (let count = 0; count < 40; count += 1) {
+      const changing = spawn("setxkbmap", ["us"]);
+      const isChanged = new Promise((resolve) => changing.once("exit", resolve));
+      await delay(2 * (count % 10));
+      xdotool("keydown", "ctrl");
+      await vi.waitUntil(() => registerHotkey.getPressedGestureKeys().includes("Ctrl"));
+      xdotool("keyup", "ctrl");
+      await isChanged;
+    }
+  }, 20_000);
+
   it("keeps a text where no window is in front, which the window manager tells", async () => {
     focus("st");
     const window = execFileSync("xdotool", ["getwindowfocus"], LIMITED).toString().trim();
