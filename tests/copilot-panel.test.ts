@@ -314,15 +314,18 @@ it("copies nothing that a terminal would obey out of a selected answer", async (
   const { page, openSession } = await openPanel();
   const content = "ls -l\u0003\u001b[201~rm notes";
   await openSession(1, { initialAssistantTurn: { outputType: "display", content } });
-  await page.getByRole("log").getByText("rm notes").selectText();
-  const copied = page.evaluate(
-    () =>
-      new Promise((resolve) => {
-        addEventListener("copy", (event) => resolve(event.clipboardData?.getData("text/plain")));
-      }),
-  );
-  await page.keyboard.press("Control+C");
-  expect(await copied).toBe("ls -l[201~rm notes");
+  const copied = await page.evaluateHandle(() => {
+    const texts: unknown[] = [];
+    addEventListener("copy", (event) => texts.push(event.clipboardData?.getData("text/plain")));
+    return texts;
+  });
+  // The new session takes the focus to its input, which may come in between.
+  const copy = async () => {
+    await page.getByRole("log").getByText("rm notes").selectText();
+    await page.keyboard.press("Control+C");
+    return (await copied.jsonValue()).at(-1);
+  };
+  await expect.poll(copy).toBe("ls -l[201~rm notes");
   await page.close();
 });
 
