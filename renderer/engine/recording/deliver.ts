@@ -75,7 +75,8 @@ export function logCopilotDelivery(
 /** Whoever looks elsewhere hears no more than this: their words may not be where they meant them to be. */
 function getStopCue({ deliveryChannel, recording, result }: StoppedRecording): string {
   const isUnwritten = result.status === "error" || deliveryChannel === "clipboard-fallback";
-  return isUnwritten || recording.refusal ? CANCEL_SOUND_SRC : END_SOUND_SRC;
+  const isCutShort = recording.refusal || recording.captureFailure;
+  return isUnwritten || isCutShort ? CANCEL_SOUND_SRC : END_SOUND_SRC;
 }
 
 function playStopCueIfEnabled(stopped: StoppedRecording): void {

@@ -188,8 +188,11 @@ export function requestCaptureFailureStop(
   if (recording.captureFailure || recording.pendingStopRequestedAtMs !== null) return;
   recording.captureFailure = failure;
   const { mediaRecorder } = recording;
-  if (mediaRecorder && mediaRecorder.state !== "inactive") mediaRecorder.stop();
-  else if (recordingLifecycle.phase === "preparing" && isCurrent(recording)) {
+  if (mediaRecorder && mediaRecorder.state !== "inactive") {
+    // Whoever holds the key speaks on, and sees no notice before they let go.
+    playCancelCue(recording);
+    mediaRecorder.stop();
+  } else if (recordingLifecycle.phase === "preparing" && isCurrent(recording)) {
     const { isRecognitionLost: comesBackUntilRead = false, message, ...toast } = failure;
     // In its own words: the table of failures has none for a pulled plug.
     endUnwritten(recording, { message, isFault: true, toast: { ...toast, comesBackUntilRead } });

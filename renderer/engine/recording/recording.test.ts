@@ -790,10 +790,12 @@ test("a start that the service refuses shows the settings that help", async () =
   );
 });
 
-test("what was heard until the microphone was unplugged is written", async () => {
+test("what was heard until the microphone was unplugged is written, and its end is heard at once", async () => {
   await dictate("hello");
   machine.unplug();
+  expect(machine.sounds).toEqual(["start", "cancel"]);
   await settle();
+  expect(machine.sounds).toEqual(["start", "cancel", "cancel"]);
   expect(api.pasteText.mock.calls[0]?.[0]).toBe("hello");
   expect(api.showDesktopNotification).toHaveBeenCalledExactlyOnceWith(
     expect.objectContaining({
