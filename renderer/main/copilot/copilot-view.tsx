@@ -30,7 +30,7 @@ function LaunchCard() {
       </DescriptionText>
       {isLocal && (
         <DescriptionText className="text-balance">
-          Copilot always uses the cloud, even when Dictation is set to Local.
+          What you ask in the panel goes to the cloud, even when Dictation is set to Local.
         </DescriptionText>
       )}
       <Button size="lg" className="mt-4 w-full" outOfUse={isLaunching} onClick={launch}>
