@@ -45,7 +45,7 @@ vi.stubGlobal("api", {
   }),
 } as unknown as PageBridge);
 const told = vi.spyOn(toast, "info").mockReturnValue("notice");
-const takenBack = vi.spyOn(toast, "dismiss");
+const takenBack = vi.spyOn(toast, "dismiss").mockReturnValue("notice");
 keepMeetingsHere();
 
 beforeEach(() => {
@@ -53,24 +53,31 @@ beforeEach(() => {
   findModel("missing");
   acceptStoredConfig(withMeetings("cloud"));
   told.mockClear();
+  takenBack.mockClear();
 });
 
-it("leaves meetings on this computer when a plan brings the cloud, and tells of it", async () => {
-  signIn("free");
-  findModel("ready");
-  await settle();
-  // As a reset does.
-  acceptStoredConfig(withMeetings("cloud"));
-  await settle();
-  expect(told).not.toHaveBeenCalled();
-  signIn("pro");
-  await settle();
-  expect(savedMode()).toBe("local");
-  expect(told).toHaveBeenCalledOnce();
-  expect(takenBack).not.toHaveBeenCalled();
-  acceptStoredConfig(withMeetings("cloud"));
-  expect(takenBack).toHaveBeenCalledWith("notice");
-});
+it.each([
+  ["the cloud is chosen", () => acceptStoredConfig(withMeetings("cloud"))],
+  ["its user is signed out", () => acceptAuthState(signedOutAuthState())],
+])(
+  "leaves meetings on this computer when a plan brings the cloud, and tells of it until %s",
+  async (_end, end) => {
+    signIn("free");
+    findModel("ready");
+    await settle();
+    // As a reset does.
+    acceptStoredConfig(withMeetings("cloud"));
+    await settle();
+    expect(told).not.toHaveBeenCalled();
+    signIn("pro");
+    await settle();
+    expect(savedMode()).toBe("local");
+    expect(told).toHaveBeenCalledOnce();
+    expect(takenBack).not.toHaveBeenCalled();
+    end();
+    expect(takenBack).toHaveBeenCalledWith("notice");
+  },
+);
 
 it.each([
   ["has the cloud", () => signIn("pro"), "ready"],

@@ -39,11 +39,16 @@ async function offerCloud(): Promise<void> {
       },
     },
   });
-  const stop = subscribeRuntimeField("config", () => {
-    if (!isSavedAs("cloud")) return;
+  // It would also cover why to sign in again, and tell the next account of a plan that it may not have.
+  const takeBack = () => {
+    if (isSavedAs("local") && getRuntimeAuthState().entitlements.meetingCloudAccess) return;
     toast.dismiss(notice);
-    stop();
-  });
+    for (const stop of stops) stop();
+  };
+  const stops = [
+    subscribeRuntimeField("config", takeBack),
+    subscribeRuntimeField("authState", takeBack),
+  ];
 }
 
 const hasBoughtPlan = (before: PublicAuthState, now: PublicAuthState) =>
