@@ -189,8 +189,9 @@ export function requestCaptureFailureStop(
   recording.captureFailure = failure;
   const { mediaRecorder } = recording;
   if (mediaRecorder && mediaRecorder.state !== "inactive") {
-    // Whoever holds the key speaks on, and sees no notice before they let go.
-    playCancelCue(recording);
+    // A text waits until the key is released, and its cue and the notice with it: until then, people speak on.
+    const isHeld = !recording.overlayRecordingLatched;
+    if (isHeld && !failure.isRecognitionLost) playCancelCue(recording);
     mediaRecorder.stop();
   } else if (recordingLifecycle.phase === "preparing" && isCurrent(recording)) {
     const { isRecognitionLost: comesBackUntilRead = false, message, ...toast } = failure;
