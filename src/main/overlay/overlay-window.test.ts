@@ -347,22 +347,24 @@ describe("the overlay window", () => {
     expect(shown().phase).toBe("hidden");
   });
 
-  it("asks nobody to sign in who has done so", async () => {
+  it("asks nobody to sign in who has done so, and tells nobody of another's plan", async () => {
     const { applyIndicatorState, showOverlayToast, shown } = await openOverlay();
-    const { dropSignInToasts } = await import("./toasts/overlay-toasts.ts");
+    const { dropAccountToasts } = await import("./toasts/overlay-toasts.ts");
     const interrupted = { title: "Recording interrupted", comesBackUntilRead: true };
     showOverlayToast({ ...interrupted, ...SIGN_IN_HELP });
-    dropSignInToasts();
+    dropAccountToasts({ isAuthenticated: true });
     expect(shown().phase).toBe("hidden");
     // The same page helps against a plan that is used up.
     const action = { kind: "open_settings", label: "Settings" };
     showOverlayToast({ title: "Account limit reached", ...SIGN_IN_HELP, action });
-    dropSignInToasts();
+    dropAccountToasts({ isAuthenticated: true });
     expect(shown().phase).toBe("toast");
+    dropAccountToasts({ isAuthenticated: false });
+    expect(shown().phase).toBe("hidden");
     applyIndicatorState(RECORDING);
     showOverlayToast({ ...interrupted, ...SIGN_IN_HELP });
     showOverlayToast({ title: "Not written", comesBackUntilRead: true });
-    dropSignInToasts();
+    dropAccountToasts({ isAuthenticated: true });
     applyIndicatorState(IDLE);
     expect(shown()).toMatchObject({ overlay: { toast: { title: "Not written" } } });
     await vi.advanceTimersByTimeAsync(10_000);

@@ -19,7 +19,7 @@ import { applyOverlayConfig } from "../overlay/overlay-settings.ts";
 import { isOverlayIndicatorActive } from "../overlay/overlay-state.ts";
 import { createOverlayWindow } from "../overlay/overlay-window.ts";
 import { positionOverlayWindow } from "../overlay/placement/overlay-moves.ts";
-import { dropSignInToasts, showOverlayToast } from "../overlay/toasts/overlay-toasts.ts";
+import { dropAccountToasts, showOverlayToast } from "../overlay/toasts/overlay-toasts.ts";
 import { createAccountPreferences } from "../settings/account-preferences.ts";
 import { type LoadedConfig, loadConfig } from "../settings/config-file.ts";
 import { createLiveSettings } from "../settings/live-settings.ts";
@@ -168,7 +168,7 @@ function bootstrap(): void {
       // First: the pages that a sign-in opens show which voice features can start.
       context.publishVoiceCapability?.();
       accountPreferences.handleAuthStateChanged(authState);
-      if (authState.isAuthenticated) dropSignInToasts();
+      dropAccountToasts(authState);
     },
   });
   const accountPreferences = createAccountPreferences({

@@ -77,9 +77,13 @@ export function dismissOverlayToast(): void {
   if (toast) activate(toast);
 }
 
-/** To be told of each change of a signed-in account: some toasts ask to sign in. */
-export function dropSignInToasts(): void {
-  const isOpen = ({ action }: OverlayToast) => action?.label !== SIGN_IN_HELP.action.label;
+/** To be told of each change of the account: some toasts ask to sign in, others tell of its plan. */
+export function dropAccountToasts({ isAuthenticated }: { isAuthenticated: boolean }): void {
+  const isOpen = ({ action, destination }: OverlayToast) => {
+    const isOfAccount = destination?.section === SIGN_IN_HELP.destination.section;
+    const asksToSignIn = action?.label === SIGN_IN_HELP.action.label;
+    return !isOfAccount || asksToSignIn !== isAuthenticated;
+  };
   const { active, pending, unread } = overlayState.toasts;
   overlayState.toasts = {
     ...overlayState.toasts,
