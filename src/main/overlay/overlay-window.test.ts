@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { signedOutAuthState } from "../../shared/cloud/account.ts";
 import { normalizeOverlayConfig } from "../../shared/overlay/overlay-config.ts";
 import type { OverlayPayload, OverlayPreviewState } from "../../shared/overlay/overlay-payload.ts";
 import type { IndicatorState } from "../../shared/overlay/overlay-session.ts";
@@ -350,25 +351,30 @@ describe("the overlay window", () => {
   it("asks nobody to sign in who has done so, and tells nobody of another's plan", async () => {
     const { applyIndicatorState, showOverlayToast, shown } = await openOverlay();
     const { dropAccountToasts } = await import("./toasts/overlay-toasts.ts");
+    const signedOut = signedOutAuthState();
+    const signedIn = { ...signedOut, isAuthenticated: true };
     const interrupted = { title: "Recording interrupted", comesBackUntilRead: true };
-    showOverlayToast({ ...interrupted, ...SIGN_IN_HELP });
-    dropAccountToasts({ isAuthenticated: true });
+    showOverlayToast({ title: "Sign in required", ...SIGN_IN_HELP });
+    dropAccountToasts(signedIn);
     expect(shown().phase).toBe("hidden");
     // The same page helps against a plan that is used up.
     const action = { kind: "open_settings", label: "Settings" };
     showOverlayToast({ title: "Account limit reached", ...SIGN_IN_HELP, action });
-    dropAccountToasts({ isAuthenticated: true });
+    dropAccountToasts(signedIn);
     expect(shown().phase).toBe("toast");
-    dropAccountToasts({ isAuthenticated: false });
+    dropAccountToasts(signedOut);
     expect(shown().phase).toBe("hidden");
+    // Whoever was cut short hasn't read yet where their words are.
     applyIndicatorState(RECORDING);
     showOverlayToast({ ...interrupted, ...SIGN_IN_HELP });
-    showOverlayToast({ title: "Not written", comesBackUntilRead: true });
-    dropAccountToasts({ isAuthenticated: true });
+    dropAccountToasts(signedIn);
     applyIndicatorState(IDLE);
-    expect(shown()).toMatchObject({ overlay: { toast: { title: "Not written" } } });
+    expect(shown()).toMatchObject({ overlay: { toast: { ...interrupted, action: null } } });
     await vi.advanceTimersByTimeAsync(10_000);
     expect(shown().phase).toBe("hidden");
+    showOverlayToast({ ...interrupted, ...SIGN_IN_HELP });
+    dropAccountToasts(signedIn);
+    expect(shown()).toMatchObject({ overlay: { toast: { ...interrupted, action: null } } });
   });
 
   it("shows a toast at once over a meeting's clock, whose ticks leave it alone", async () => {

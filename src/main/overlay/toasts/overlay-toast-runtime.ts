@@ -31,8 +31,10 @@ export function createOverlayToastRuntimeState(): OverlayToastRuntimeState {
 /** Whoever speaks on later has read the toast, and may have done what it offers. */
 const READ_MS = 3000;
 
-const hasBeenRead = ({ shownAtMs }: OverlayToastRuntimeState, now = performance.now()): boolean =>
-  now - shownAtMs >= READ_MS;
+export const hasBeenRead = (
+  { shownAtMs }: OverlayToastRuntimeState,
+  now = performance.now(),
+): boolean => now - shownAtMs >= READ_MS;
 
 const getRequestIds = ({ action }: OverlayToast): readonly string[] =>
   action?.kind === "retry" ? (action.requestIds ?? [action.requestId ?? ""]) : [];
