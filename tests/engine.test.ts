@@ -230,7 +230,8 @@ it.each([
     "a lost microphone",
     loseMicrophone,
     PROCESSED,
-    "start end",
+    // At once, for whoever speaks on, and with the half text.
+    "start cancel cancel",
     ["Microphone disconnected: Microphone capture stopped unexpectedly."],
     AS_SPOKEN,
   ],
