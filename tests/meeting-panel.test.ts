@@ -56,6 +56,13 @@ const hear = (keptCount: number, ...said: [speaker: string, text: string][]) =>
     provisionalUtterances: [],
   });
 
+/** Between two meetings it is empty for seconds, and not only between two frames. */
+async function beginAnew(): Promise<void> {
+  await hear(0);
+  await page.locator("#meeting-transcript p").nth(1).waitFor({ state: "detached" });
+  await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn))));
+}
+
 const commands = () =>
   page.evaluate(() =>
     script.calls.filter(([member]) => member === "invokeEngine").map(([, ...command]) => command),
@@ -161,8 +168,7 @@ it("keeps the newest words in view, until somebody reads back", async () => {
 
   await transcript.evaluate((area) => area.scrollTo({ top: 0 }));
   await page.waitForTimeout(100);
-  await hear(0);
-  await page.getByText("Sentence 45").waitFor({ state: "detached" });
+  await beginAnew();
   await hear(0, ...Array.from({ length: 60 }, (_, index) => say(100 + index)));
   await expect.poll(() => bottomOf("Sentence 159")).toBeLessThanOrEqual(0);
 });
@@ -173,7 +179,7 @@ it("holds still while somebody selects a line, and goes on to what was said mean
     `Sentence ${index}`,
   ];
   await show(RUNNING);
-  await hear(0);
+  await beginAnew();
   await hear(0, ...Array.from({ length: 60 }, (_, index) => say(index)));
   const line = page.getByText("Sentence 55");
   await expect.poll(() => page.getByText("Sentence 59").isVisible()).toBe(true);
