@@ -2,6 +2,7 @@ import { runtimeState, setRuntimeField } from "../../../src/shared/engine/runtim
 import { getUserFacingError } from "../../../src/shared/errors/user-facing-error.ts";
 import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
+import { getDestination } from "../pill/toasts.ts";
 
 const REFRESH_BEFORE_EXPIRY_MS = 600_000;
 const PREFLIGHT_INTERVAL_MS = 30_000;
@@ -98,7 +99,7 @@ export function maybeShowAccountLimitToast(
       durationMs: TOAST_DURATION_MS,
       diagnosticText: error.diagnosticText,
       comesBackUntilRead,
-      ...(error.recoveryAction && { destination: { kind: "settings", section: "account" } }),
+      destination: getDestination(error),
     })
     .catch(() => {});
   return true;

@@ -23,7 +23,7 @@ export interface MeetingRoute {
 export interface RunningMeeting extends MeetingTerms {
   /** Whose words it holds. Somebody else may have signed in by its end. */
   userId: string;
-  /** Goes on as it began: somebody may set the computer's clock meanwhile. */
+  /** Steady, whatever the computer's clock says meanwhile. */
   now(): number;
   /** When its sound began. */
   startedAtMs: number;

@@ -1,8 +1,6 @@
+import { DOUBLE_CLICK_MS } from "../../../shared/double-click.ts";
 import type { OverlayInteractionRegion } from "../../../shared/overlay/overlay-payload.ts";
 import { placementState } from "../placement/placement-state.ts";
-
-/** Unsteady hands take up to 0.7 s. */
-const DOUBLE_CLICK_MS = 800;
 
 /** What the pointer does to the overlay. */
 export const pointerState = {
