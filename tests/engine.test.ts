@@ -44,7 +44,11 @@ const WATCH_SOUND = `(() => {
   navigator.mediaDevices.getUserMedia = async (wanted) => {
     const stream = await open(wanted);
     for (const track of stream.getAudioTracks()) {
-      track.enabled = !globalThis.isMuted;
+      if (globalThis.isMuted) {
+        track.enabled = false;
+        // It would count no sound as delivered, like a headset that still connects. A muted microphone does.
+        Object.defineProperty(track, "stats", {});
+      }
       tracks.push(track);
     }
     return stream;
