@@ -22,6 +22,8 @@ const UNREMARKABLE_BACKLOG_MS = 1000;
 /** The speech service refuses what it has not taken within a minute. */
 const MAX_SENT_AHEAD_MS = 30_000;
 const SENT_AHEAD_CHECK_MS = 100;
+/** In which all of a short whisper lies. A longer recording is kept, whatever is heard in it. */
+const BEGINNING_CHUNKS = 4;
 /** A recogniser that works says so with each piece of sound, many times a second. */
 const MAX_SILENCE_MS = 15_000;
 
@@ -78,6 +80,7 @@ export function createLocalRealtimeCapture({
   let recorder: RealtimePcmRecorder | null = null;
   /** What is said while the model loads, or has to finish the last recording. */
   let heldBack: Pcm16Chunk[] | null = [];
+  const beginning: Pcm16Chunk[] = [];
   let opening = Promise.resolve();
   let leaveService = () => {};
   let lastSignAtMs = 0;
@@ -139,6 +142,7 @@ export function createLocalRealtimeCapture({
   function takeChunk(audio: Pcm16Chunk): void {
     if (!sessionId) return;
     keepSound(recording, REALTIME_PCM_SAMPLE_RATE, audio);
+    if (beginning.length < BEGINNING_CHUNKS) beginning.push(audio);
     if (heldBack) heldBack.push(audio);
     else void send(audio);
   }
@@ -278,6 +282,7 @@ export function createLocalRealtimeCapture({
       await recorder?.stop().catch(() => {});
       record("audio_recorder_flush", flushStartedAtMs);
       onCaptured();
+      recording.speechMonitor?.hearRecorded(beginning, REALTIME_PCM_SAMPLE_RATE);
       signal.throwIfAborted();
 
       const wasLoading = isLoading;

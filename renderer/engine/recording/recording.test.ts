@@ -273,6 +273,8 @@ test.each([
   { route: "in the cloud", loudness: 0, words: "", pasted: [] },
   // The page was too busy to listen, but not to record.
   { route: "in the cloud", loudness: 0, sound: 0.3, words: "", pasted: ["from afar"] },
+  // Whoever isn't understood can try again.
+  { route: "here", loudness: 0, sound: 0.3, words: "", pasted: [], kept: "No voice detected." },
 ])("half a second is written once somebody was heard: $loudness $route", async (press) => {
   listenTo(press.loudness);
   if (press.route !== "here") sendToCloud();
@@ -285,7 +287,9 @@ test.each([
   await until(() => recordingLifecycle.phase === "idle");
   expect(api.pasteText.mock.calls.map(([text]) => text)).toEqual(press.pasted);
   if (press.pasted.length > 0) return;
-  expect([toasts(), saved]).toEqual([["Recording was too short."], []]);
+  const told = press.kept ?? "Recording was too short.";
+  const inHistory = press.kept ? [expect.objectContaining({ errorMessage: press.kept })] : [];
+  expect([toasts(), saved]).toEqual([[told], inHistory]);
   expect(machine.sounds).toEqual(["start", "cancel"]);
 });
 
