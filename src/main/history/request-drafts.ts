@@ -23,6 +23,8 @@ const FIRST_WRITE_MS = 200;
 const TRY_AGAIN_MS = 2000;
 /** A disk may be full all day, and hotkeys wait for each try. */
 const LONGEST_WAIT_MS = 60_000;
+/** For the notice that it is in the history. */
+const READING_MS = 5000;
 
 /** Where a request stands that isn't in the history as a whole. */
 type Draft =
@@ -37,6 +39,8 @@ type Draft =
       entry: HistoryEntryPayload;
       isWritten: boolean;
     }
+  /** In the history. Whoever quits before they could read of that is told at the next start. */
+  | { stage: "rescued" }
   /** Its sound follows the words: nobody has to wait until an hour of it is made small. */
   | { stage: "saved"; compression: AbortController | null }
   /** Its files are to go, as soon as nobody has them open. */
@@ -79,7 +83,7 @@ export function createRequestDrafts(
       adopt(requestId, draft.entry);
     } else if (draft.stage === "saved") {
       if (!draft.compression) followWithSound(requestId, draft);
-    } else if (!draft.isWritten) {
+    } else if (draft.stage !== "rescued" && !draft.isWritten) {
       files.saveWords(requestId, draft.entry);
       draft.isWritten = true;
     }
@@ -132,7 +136,8 @@ export function createRequestDrafts(
     // Also while another program, such as a backup, locks the history: it has them soon.
     wasCutShort ||= entry.errorMessage === UNFINISHED_MESSAGE;
     store.insertEntry({ ...entry, audio, audioDurationMs });
-    finish(requestId, audio !== null);
+    drafts.set(requestId, { stage: "rescued" });
+    setTimeout(finish, READING_MS, requestId, audio !== null).unref();
   }
 
   /** Its words are in the history. */
