@@ -375,6 +375,18 @@ it("shows when a meeting ended, and at once who spoke in it", async () => {
   await page.close();
 });
 
+it("scrolls an entry by keys once somebody has clicked into it", async () => {
+  const viewport = { width: 960, height: 400 };
+  const page = await openHistory({ meetings: 1, context: { viewport } });
+  await page.getByRole("tab", { name: "Meetings", exact: true }).last().click();
+  await shown(page, "Completed").click();
+  await page.keyboard.press("End");
+  await expect
+    .poll(() => heading(page).evaluate((it) => it.getBoundingClientRect().top))
+    .toBeLessThan(0);
+  await page.close();
+});
+
 it("deletes the draft of a meeting that was never saved, but of none that still runs", async () => {
   const draft = { requestId: "lost", startedAt: "2026-01-05T10:00:00.000Z", utterances: [1, 2] };
   const page = await openHistory({

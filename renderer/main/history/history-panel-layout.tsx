@@ -169,10 +169,11 @@ export function HistoryPanelLayout<Item extends { id: number }>(
             </ResizablePanel>
             <ResizableHandle withHandle />
             <ResizablePanel defaultSize={68} minSize={36}>
-              {/* Another entry begins at its top, with its media closed. */}
+              {/* Another entry begins at its top, with its media closed. After a click into it, keys scroll it. */}
               <div
                 key={panel.selectedId}
-                className="h-full overflow-y-auto px-6 pt-1 pb-8 max-md:pt-4"
+                tabIndex={-1}
+                className="h-full overflow-y-auto px-6 pt-1 pb-8 outline-none max-md:pt-4"
               >
                 <div className="@container grid max-w-3xl gap-4">
                   {messageLine}
