@@ -135,6 +135,23 @@ it("has an answer read out once, when it is whole and its user is there", async 
   await setInFront(true);
   await expect.poll(() => heard.jsonValue()).toHaveLength(2);
   expect((await heard.jsonValue())[1]).toBe("The rent is there twice.");
+
+  await answer(["The rent ", "is there twice."]);
+  await expect.poll(() => heard.jsonValue()).toHaveLength(3);
+
+  const initialAssistantTurn = { outputType: "display" as const, content: "It opens a chat." };
+  await panel.openSession(2, { transcriptCleaned: "Spoken", initialAssistantTurn });
+  await expect.poll(() => heard.jsonValue()).toHaveLength(4);
+  await panel.finish(1, "It ends behind another chat.");
+  for (const name of ["Why?", "Spoken", "Why?"]) {
+    await page.getByRole("tab", { name }).click();
+    await page.waitForTimeout(500);
+  }
+  expect((await heard.jsonValue()).slice(2)).toEqual([
+    "The rent is there twice.",
+    "It opens a chat.",
+    "It ends behind another chat.",
+  ]);
   await page.close();
 });
 

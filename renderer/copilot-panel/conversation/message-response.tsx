@@ -81,9 +81,13 @@ const Block = memo(function Block({ markdown }: { markdown: string }) {
 });
 
 function FormattedText({ text }: { text: string }) {
-  const blocks = splitIntoBlocks(usePacedText(text));
+  const drawn = usePacedText(text);
+  const blocks = splitIntoBlocks(drawn);
   return (
-    <div className="grid gap-3 break-words leading-relaxed [&_:not(pre)>code]:rounded [&_:not(pre)>code]:bg-card [&_:not(pre)>code]:px-1 [&_:not(pre)>code]:py-0.5 [&_blockquote]:border-l-2 [&_blockquote]:pl-3 [&_blockquote]:text-muted-foreground [&_.contains-task-list]:list-none [&_.contains-task-list]:pl-1 [&_li+li]:mt-1 [&_ol]:list-decimal [&_ol]:pl-6 [&_ul]:list-disc [&_ul]:pl-6 [&>*]:min-w-0">
+    <div
+      aria-busy={drawn !== text}
+      className="grid gap-3 break-words leading-relaxed [&_:not(pre)>code]:rounded [&_:not(pre)>code]:bg-card [&_:not(pre)>code]:px-1 [&_:not(pre)>code]:py-0.5 [&_blockquote]:border-l-2 [&_blockquote]:pl-3 [&_blockquote]:text-muted-foreground [&_.contains-task-list]:list-none [&_.contains-task-list]:pl-1 [&_li+li]:mt-1 [&_ol]:list-decimal [&_ol]:pl-6 [&_ul]:list-disc [&_ul]:pl-6 [&>*]:min-w-0"
+    >
       {blocks.map((markdown, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: blocks are only ever added at the end
         <Block key={index} markdown={markdown} />
