@@ -370,6 +370,7 @@ it("shows what it can't format as it was written, line by line", async () => {
   for (const [content, lines] of [
     ["Best wishes,\nAnn\n\n- one\n  more\n- *two*\nlines", "Best wishes,|Ann|one|more|two|lines"],
     [`> ${">".repeat(3000)}\ndeep`, `> ${">".repeat(3000)}|deep`],
+    [`**words**\n${"a*".repeat(2000)}`, `**words**|${"a*".repeat(2000)}`],
     ["Fragile\n**words**", "Fragile|**words**"],
   ] as const) {
     await panel.finish(1, content);

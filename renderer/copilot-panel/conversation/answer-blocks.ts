@@ -3,11 +3,16 @@ import { lexer } from "marked";
 const NESTED_TOO_DEEP =
   /^(?:(?:[ \t]*(?:>|(?:[-+*]|\d+[.)])(?=[ \t]))){32}|[ \t]{64,}(?:[-+*]|\d+[.)])[ \t])/m;
 
+/** Any of them may belong to any other on its line. */
+const MANY_MARKS = /^(?:[^*_~<\n]*[*_~<]){2000}/m;
+
 /**
  * Some 30 lists or quotes, each inside the last. Every further one takes longer to read and to draw:
- * a few hundred hold the page up for a second with each piece that comes, and a thousand end it.
+ * a few hundred hold the page up for a second with each piece that comes, and a thousand end it. Ten
+ * thousand marks on one line take several seconds to read.
  */
-export const isNestedTooDeep = (markdown: string): boolean => NESTED_TOO_DEEP.test(markdown);
+export const isTooMuchToFormat = (markdown: string): boolean =>
+  NESTED_TOO_DEEP.test(markdown) || MANY_MARKS.test(markdown);
 
 /** As long as one may be. */
 const LABELS = /\[((?:\\.|[^\\[\]]){1,999})\]/gs;
