@@ -28,7 +28,7 @@ export function createInstallProgressReport(
 
   function publish(progress: ModelInstallProgress): ModelInstallProgress {
     install.latest = progress;
-    const now = Date.now();
+    const now = performance.now();
     const isEnd = progress.state === "ready" || progress.state === "failed";
     const isDue = now - sent.atMs >= PROGRESS_EMIT_INTERVAL_MS;
     if (!isEnd && !isDue && progress.phase === sent.phase) return progress;

@@ -91,7 +91,7 @@ export function createAccountPreferences({
   /** Whether they do hold them, and not the defaults that stand in until the first pull. */
   let hasPulled = false;
   let isStartPullOver = false;
-  let lastFocusPullMs = 0;
+  let lastFocusPullMs = Number.NEGATIVE_INFINITY;
   let retryTimer: NodeJS.Timeout | undefined;
 
   function adopt(config: AppConfig, broadcast: boolean): void {
@@ -256,9 +256,9 @@ export function createAccountPreferences({
   function handleWindowFocus(): void {
     const focused = BrowserWindow.getFocusedWindow();
     if (focused && focused === getPanelWindow()) return;
-    const isPullDue = Date.now() - lastFocusPullMs > FOCUS_PULL_INTERVAL_MS;
+    const isPullDue = performance.now() - lastFocusPullMs > FOCUS_PULL_INTERVAL_MS;
     if (focused && focused === getMainWindow() && isPullDue) {
-      lastFocusPullMs = Date.now();
+      lastFocusPullMs = performance.now();
       // Plans are bought in the browser.
       void authManager.refreshIfNeeded();
       void syncSharedPreferencesAfterAuth();

@@ -687,6 +687,20 @@ describe("the live settings", () => {
     expect([service.reads, readAccount.mock.calls.length]).toEqual([1, 1]);
   });
 
+  it("are looked at again soon also when the clock was ahead and is set right", async () => {
+    vi.useFakeTimers({ toFake: ["Date", "performance"] });
+    onTestFinished(() => void vi.useRealTimers());
+    readAccount.mockClear();
+    const window = windowState.windows.main as unknown as fakeShell.BrowserWindow;
+    window.focused = true;
+    account.handleWindowFocus();
+    vi.setSystemTime(Date.now() - 7_200_000);
+    vi.advanceTimersByTime(31_000);
+    account.handleWindowFocus();
+    window.focused = false;
+    await vi.waitFor(() => expect([service.reads, readAccount.mock.calls.length]).toEqual([2, 2]));
+  });
+
   it("drop a pull that a save or another account overtook, and pull again for the account", async () => {
     const overtakenBySave = account.syncSharedPreferencesAfterAuth();
     await call("save-config", { app: { audioCues: { start: false } } });
