@@ -816,15 +816,17 @@ test.each([
   // Not a silence, but no word either.
   [0.3, 2000],
 ])(
-  "a microphone that is unplugged before a word is told of alone (loudness %d, %i ms)",
+  "a microphone that is unplugged before a word is told of alone, hands-free (loudness %d, %i ms)",
   async (loudness, ms) => {
     listenTo(loudness);
     await toggleRecording("transcription");
+    state.recording.overlayRecordingLatched = true;
     await hold(ms);
     machine.unplug();
     await until(() => recordingLifecycle.phase === "idle");
     const message = "Microphone capture stopped unexpectedly.";
     expect([toasts(), state.dictationErrorMessage]).toEqual([[message], message]);
+    expect(machine.sounds).toEqual(["start", "cancel"]);
     // Its user has cancelled nothing.
     const result = { status: "error", errorMessage: message };
     expect(getLastVoiceSessionTerminalResult()).toMatchObject(result);
