@@ -282,7 +282,6 @@ export function createLocalRealtimeCapture({
       await recorder?.stop().catch(() => {});
       record("audio_recorder_flush", flushStartedAtMs);
       onCaptured();
-      recording.speechMonitor?.hearRecorded(beginning, REALTIME_PCM_SAMPLE_RATE);
       signal.throwIfAborted();
 
       const wasLoading = isLoading;
@@ -315,6 +314,11 @@ export function createLocalRealtimeCapture({
         throw failure;
       }
       if (text) publishPreview(text, { final: true });
+      else {
+        // In one piece: cut in the middle of a frame, more keystrokes would pass for a whisper.
+        const sound = new Uint8Array(beginning.flatMap((piece) => [...piece]));
+        recording.speechMonitor?.hearRecorded([sound], REALTIME_PCM_SAMPLE_RATE);
+      }
       return text;
     },
   };
