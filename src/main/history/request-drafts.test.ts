@@ -236,7 +236,12 @@ it("keeps what is still being written while the next sentences are spoken", () =
 
 it("keeps an entry that was refused until it is saved, also over the end of Tovrin", () => {
   const build = (requestId: string, finalText: string) =>
-    buildHistoryEntryPayload({ requestId, finalText, audio: { bytes: [1] } });
+    buildHistoryEntryPayload({
+      requestId,
+      finalText,
+      errorMessage: "Offline.",
+      audio: { bytes: [1] },
+    });
   show("never", "never");
   for (const entry of [build("later", "Later."), build("never", "Never.")]) {
     drafts.keepRefused(entry);
@@ -245,6 +250,7 @@ it("keeps an entry that was refused until it is saved, also over the end of Tovr
   pass(10_000);
   save("later", "Later.");
   // Nobody was cut short.
+  expect(startAgain().turnIntoEntries()).toBe(false);
   expect(startAgain().turnIntoEntries()).toBe(false);
   expect(readEntries().toSorted()).toEqual(["Later.", "Never."]);
 });

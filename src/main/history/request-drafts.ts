@@ -133,11 +133,14 @@ export function createRequestDrafts(
     }
     const audio = sound && isShort(sound) ? readAsWav(sound) : null;
     const audioDurationMs = entry.audioDurationMs || (sound && getDurationMs(sound));
+    const isCutShort = entry.errorMessage === UNFINISHED_MESSAGE;
     // Also while another program, such as a backup, locks the history: it has them soon.
-    wasCutShort ||= entry.errorMessage === UNFINISHED_MESSAGE;
+    wasCutShort ||= isCutShort;
     store.insertEntry({ ...entry, audio, audioDurationMs });
-    drafts.set(requestId, { stage: "rescued" });
-    setTimeout(finish, READING_MS, requestId, audio !== null).unref();
+    if (isCutShort) {
+      drafts.set(requestId, { stage: "rescued" });
+      setTimeout(finish, READING_MS, requestId, audio !== null).unref();
+    } else finish(requestId, audio !== null);
   }
 
   /** Its words are in the history. */
