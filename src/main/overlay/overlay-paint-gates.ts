@@ -6,6 +6,7 @@ import type { OverlayPaintResult } from "./overlay-presentation.ts";
 import { getOverlayWindow, overlayState } from "./overlay-state.ts";
 import { bringOverlayToFront } from "./overlay-window-level.ts";
 import { forgetAppliedBounds, letGoOfPill } from "./placement/placement-state.ts";
+import { getDoubleClickRestMs } from "./pointer/pointer-state.ts";
 import {
   getOverlayPayloadSnapshot,
   getOverlayWindowSnapshot,
@@ -117,6 +118,12 @@ function hideOverlayWindowIfReady(): void {
       });
     }
     hideTimer ??= setTimeout(giveUpHiding, hidePaintTimeoutMs).unref();
+    return;
+  }
+  const doubleClickRestMs = getDoubleClickRestMs();
+  if (doubleClickRestMs > 0) {
+    clearOverlayPendingHideTimer();
+    hideTimer = setTimeout(hideOverlayWindowIfReady, doubleClickRestMs).unref();
     return;
   }
   logOverlayDiagnostic("hide-after-paint", { ...progress, window: getOverlayWindowSnapshot() });

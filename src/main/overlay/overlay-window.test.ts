@@ -214,20 +214,28 @@ describe("the overlay window", () => {
     expect(await isClickThroughAt(500, 20)).toBe(false);
   });
 
-  it("keeps the second press of a double click on its button from the program below", async () => {
-    const { overlay, applyIndicatorState, paint } = await openOverlay({});
-    const { dispatchOverlayAction } = await import(
-      "../overlay-controls/dispatch-overlay-action.ts"
-    );
-    applyIndicatorState(RECORDING);
-    paint();
-    await dispatchOverlayAction({ type: "cancel" });
-    applyIndicatorState(IDLE);
-    await vi.advanceTimersByTimeAsync(700);
-    expect(overlay.ignoresMouse).toBe(false);
-    await vi.advanceTimersByTimeAsync(200);
-    expect(overlay.ignoresMouse).toBe(true);
-  });
+  it.each([
+    ["a mini bar", {}],
+    ["none", { idleQuickLineEnabled: false }],
+  ])(
+    "with %s, keeps the second press of a double click on its button from the program below",
+    async (_, settings) => {
+      const { overlay, applyIndicatorState, paint } = await openOverlay(settings);
+      const { dispatchOverlayAction } = await import(
+        "../overlay-controls/dispatch-overlay-action.ts"
+      );
+      const takesClicks = () => overlay.visible && !overlay.ignoresMouse;
+      applyIndicatorState(RECORDING);
+      paint();
+      await dispatchOverlayAction({ type: "cancel" });
+      applyIndicatorState(IDLE);
+      paint();
+      await vi.advanceTimersByTimeAsync(700);
+      expect(takesClicks()).toBe(true);
+      await vi.advanceTimersByTimeAsync(200);
+      expect(takesClicks()).toBe(false);
+    },
+  );
 
   it("lets clicks through again after a change that makes the window take them", async () => {
     const { overlay, shell } = await openOverlay({ idleQuickLineEnabled: true });

@@ -4,11 +4,13 @@ import { setClickThrough } from "../card-window.ts";
 import { getOverlayWindow, overlayState } from "../overlay-state.ts";
 import { isPointInsideRect } from "../overlay-window-policy.ts";
 import { getOverlayWindowSnapshot, logOverlayDiagnostic } from "../window-diagnostics.ts";
-import { isOverlayHeld, pointerState } from "./pointer-state.ts";
+import { getDoubleClickRestMs, isOverlayHeld, pointerState } from "./pointer-state.ts";
 
 /** Nothing is there to click, wherever the pointer goes. */
 export const isUntouchable = (phase: OverlayPhase): boolean =>
-  phase === "hidden" || (phase === "idle" && !pointerState.idleHovered && !isOverlayHeld());
+  phase === "hidden"
+    ? getDoubleClickRestMs() <= 0
+    : phase === "idle" && !pointerState.idleHovered && !isOverlayHeld();
 
 function shouldLetClicksThrough(phase: OverlayPhase): boolean {
   if (isUntouchable(phase)) return true;

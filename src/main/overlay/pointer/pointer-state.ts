@@ -18,6 +18,10 @@ export function noteEndByClick(): void {
   pointerState.endedAtMs = performance.now();
 }
 
+/** For how long that press may still come; 0 or less when it no longer does. */
+export const getDoubleClickRestMs = (): number =>
+  pointerState.endedAtMs + DOUBLE_CLICK_MS - performance.now();
+
 export function closeIdleMiniBar(): void {
   pointerState.idleHovered = false;
 }
@@ -40,7 +44,7 @@ export function forgetPointer(): void {
 
 /** The user drags or resizes the pill, has its menu open, or may click once more. */
 export function isOverlayHeld(): boolean {
-  const { idleMenuOpen, interactionRegion, endedAtMs } = pointerState;
+  const { idleMenuOpen, interactionRegion } = pointerState;
   const isMoved = placementState.dragging || interactionRegion?.capturing === true;
-  return isMoved || idleMenuOpen || performance.now() - endedAtMs < DOUBLE_CLICK_MS;
+  return isMoved || idleMenuOpen || getDoubleClickRestMs() > 0;
 }
