@@ -213,25 +213,43 @@ describe("the pill", () => {
     await vi.waitFor(async () => expect(await getOpacity()).toBe("1"));
   });
 
+  // A busy machine is too slow for a double click.
+  const holdClockAt = ({ page }: OverlayWindow, timeMs: number) =>
+    page.evaluate((now) => {
+      performance.now = () => now;
+    }, timeMs);
+
   it("starts nothing by the second click on a toast, which meets the mini bar", async () => {
     const window = await openPill();
     const launcher = window.page.getByRole("button", { name: /^Click to start Dictation/ });
-    // A busy machine is too slow for a double click.
-    const holdClockAt = (timeMs: number) =>
-      window.page.evaluate((now) => {
-        performance.now = () => now;
-      }, timeMs);
-    await holdClockAt(60_000);
+    await holdClockAt(window, 60_000);
     await window.push("onIndicatorState", toast({}));
     await window.push("onIndicatorState", idle(true));
     await launcher.click();
     await window.page.waitForTimeout(500);
     expect(await actionsOf(window)).toEqual([]);
-    await holdClockAt(60_501);
+    await holdClockAt(window, 60_801);
     await launcher.click();
     await vi.waitFor(async () =>
       expect(await actionsOf(window)).toEqual(["start_transcription in idle-line"]),
     );
+  });
+
+  it('opens nothing by the second click on "Stop", which meets a toast', async () => {
+    const window = await openPill();
+    const card = window.page.getByRole("button", { name: /Open notification destination/ });
+    await holdClockAt(window, 60_000);
+    const latched = { latched: true };
+    await window.push("onIndicatorState", indicator("recording", "transcription", latched));
+    await window.page.getByRole("button", { name: "Stop recording" }).click();
+    const destination = { kind: "settings", section: "account" } as const;
+    await window.push("onIndicatorState", toast({ destination }));
+    await card.click();
+    await window.page.waitForTimeout(50);
+    expect(await actionsOf(window)).toEqual(["stop in transcription"]);
+    await holdClockAt(window, 60_801);
+    await card.click();
+    await vi.waitFor(async () => expect(await actionsOf(window)).toEqual(["toast_click in toast"]));
   });
 
   it("takes a release and its click as one action, and ends a meeting as what it is", async () => {

@@ -1,4 +1,5 @@
 import { canSeeFrontWindow } from "../../src/shared/copilot/window-sight.ts";
+import { DOUBLE_CLICK_MS } from "../../src/shared/double-click.ts";
 import { bridge, type PageBridge } from "../../src/shared/ipc/page-bridge.ts";
 import { createOverlaySizeForScale } from "../../src/shared/overlay/overlay-geometry.ts";
 import type { OverlayPayload } from "../../src/shared/overlay/overlay-payload.ts";
@@ -22,8 +23,6 @@ import { createWaveformAnimator } from "./waveform-animator.ts";
 const STATUS_HOLD_MS = 220;
 const SWITCHER_REVEAL_MS = 900;
 const OPTION_FLASH_MS = 1500;
-/** As long as the second press of a double click may take. */
-const DOUBLE_CLICK_MS = 500;
 /** The fade takes 160 ms; the window may go only after it. */
 const HIDDEN_PAINT_DELAY_MS = 180;
 
@@ -87,6 +86,7 @@ export function createOverlayPage() {
 
   let lastIdleView: OverlayViewState = INITIAL_OVERLAY_VIEW;
   let toastGoneAtMs = Number.NEGATIVE_INFINITY;
+  let endedAtMs = Number.NEGATIVE_INFINITY;
   let rememberedScreenshot: boolean | null = null;
   let receivedSignature = "";
   let paintedSignature = "";
@@ -202,12 +202,14 @@ export function createOverlayPage() {
   }
 
   function runAction(descriptor: OverlayActionDescriptor, view: OverlayViewState): void {
-    if (descriptor.type === "start_transcription") {
-      // The mini bar appears under a pointer that has clicked a toast, and may click once more.
-      if (performance.now() - toastGoneAtMs > DOUBLE_CLICK_MS) void startTranscription(view);
-      return;
-    }
-    void dispatchControl(descriptor, view);
+    const { type } = descriptor;
+    const nowMs = performance.now();
+    // Each appears under a pointer that has clicked the one before it, and may click once more.
+    if (type === "start_transcription" && nowMs - toastGoneAtMs < DOUBLE_CLICK_MS) return;
+    if (view.mode === "toast" && nowMs - endedAtMs < DOUBLE_CLICK_MS) return;
+    if (type === "stop" || type === "cancel") endedAtMs = nowMs;
+    if (type === "start_transcription") void startTranscription(view);
+    else void dispatchControl(descriptor, view);
   }
 
   /** Called once the current view stands in the page, before the browser has painted it. */
