@@ -638,11 +638,12 @@ static bool paste(Display *display, const char *command, Window wanted) {
   const struct key own[] = {{ctrl, true}, {last, true}, {last, false}, {ctrl, false}};
   const struct key *next = with_ctrl ? own : own + 1, *end = with_ctrl ? own + 4 : own + 3;
   if (!in_the_way) {
-    /* With Sticky Keys those of the hotkey go on working after their release. */
-    XkbLatchModifiers(display, XkbUseCoreKbd, HOTKEY_MODIFIERS, 0);
-    XkbLockModifiers(display, XkbUseCoreKbd, HOTKEY_MODIFIERS, 0);
-    XkbLockGroup(display, XkbUseCoreKbd, layout);
     set_key_aids(display, false);
+    /* With Sticky Keys those of the hotkey go on working after their release. And st takes Ctrl+Shift+V for Ctrl+V
+     * while Caps Lock is on. */
+    XkbLatchModifiers(display, XkbUseCoreKbd, HOTKEY_MODIFIERS, 0);
+    XkbLockModifiers(display, XkbUseCoreKbd, HOTKEY_MODIFIERS | LockMask, 0);
+    XkbLockGroup(display, XkbUseCoreKbd, layout);
     for (const struct key *key = next; key < end; key++) {
       /* Not pressed: for many people Ctrl and Shift together change the layout. And not locked: whatever
        * happens to us or to the keys, it ends with the next one. */
@@ -651,6 +652,7 @@ static bool paste(Display *display, const char *command, Window wanted) {
     }
     if (with_shift) XkbLatchModifiers(display, XkbUseCoreKbd, ShiftMask, 0);
     set_key_aids(display, true);
+    XkbLockModifiers(display, XkbUseCoreKbd, LockMask, state.locked_mods);
     XkbLockGroup(display, XkbUseCoreKbd, state.group);
     XSync(display, False);
   }

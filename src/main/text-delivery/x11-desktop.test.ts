@@ -337,6 +337,16 @@ describe.skipIf(missing.length > 0)("on an X11 desktop", () => {
     expect((await pasting).deliveryError).toContain("active window changed");
   });
 
+  it("writes also while Caps Lock is on, and leaves it on", async () => {
+    focus("st");
+    writeFileSync(received, "");
+    xdotool("key", "Caps_Lock");
+    onTestFinished(() => xdotool("key", "Caps_Lock"));
+    await pasteText("for st");
+    xdotool("key", "x");
+    await vi.waitFor(() => expect(readFileSync(received, "utf8")).toBe("for stX"));
+  });
+
   it("waits while no window gets the keys", async () => {
     focus("st");
     writeFileSync(received, "");
