@@ -57,7 +57,7 @@ const X11_PASTE_WAYS: PasteWays = [
     /^(code|codium|vscodium|cursor|windsurf)\b/i,
     { keys: ["Shift", "Insert"], wantsSelection: true },
   ],
-  [/^u?xterm|rxvt/i, { keys: ["Shift", "Insert"], isTerminal: true, wantsSelection: true }],
+  [/^u?xterm|rxvt|mlterm/i, { keys: ["Shift", "Insert"], isTerminal: true, wantsSelection: true }],
   // Its menu's own keys do nothing until it has asked what is on a new clipboard.
   [/^gnome-terminal/i, { ...TERMINAL, keys: ["Ctrl", "Shift", "Insert"] }],
   [/term(inal|inator|inology|ite)?$|^st(-|$)|konsole|yakuake|\bconsole$|ptyxis/i, TERMINAL],
