@@ -227,6 +227,7 @@ it.each([
   ["darwin", "Tovrin is in front with all its windows closed", { isTovrinActive: true }],
   ["darwin", "nobody has allowed Tovrin to press any", { mayPressKeys: false }],
   ["darwin", "a button of Tovrin's has them", { isTovrinActive: true, focusedWindow: ownButton }],
+  ["darwin", "a button of the copilot's panel has them", { focusedWindow: ownButton }],
   ["win32", "a button of Tovrin's has them", { focusedWindow: ownButton }],
 ])("presses no keys on %s while %s", async (platform, _, state) => {
   setPlatform(platform);
