@@ -341,7 +341,7 @@ describe.skipIf(missing.length > 0)("on an X11 desktop", () => {
     focus("st");
     writeFileSync(received, "");
     xdotool("key", "Caps_Lock");
-    onTestFinished(() => xdotool("key", "Caps_Lock"));
+    onTestFinished(() => void xdotool("key", "Caps_Lock"));
     await pasteText("for st");
     xdotool("key", "x");
     await vi.waitFor(() => expect(readFileSync(received, "utf8")).toBe("for stX"));
