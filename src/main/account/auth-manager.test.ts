@@ -93,6 +93,7 @@ describe("the account", () => {
     await manager.refreshIfNeeded();
     const restarted = startManager();
     expect(restarted.loadPersistedSession().tier).toBe("pro");
+    cloud.script.refuseNext({ path: "/v1/account", status: 503 });
     await restarted.refresh({ force: true });
     expect(startManager().loadPersistedSession().tier).toBe("pro");
     await Promise.all([manager.signOut(), restarted.signOut()]);

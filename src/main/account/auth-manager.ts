@@ -162,7 +162,7 @@ export function createAuthManager({
 
   function keepSession(current: Account, profile: SessionProfile): void {
     // A plan may have been bought since the sign-in. The next start must not take it for a new one.
-    const tier = current.profile?.tier || profile.tier;
+    const tier = current.profile?.tier || current.session.tier;
     const savedAt = new Date().toISOString();
     current.session = { ...current.session, ...profile, tier, savedAt };
     try {
