@@ -69,6 +69,16 @@ it("takes a long Escape for one press", () => {
   registerHotkey.stop();
 });
 
+it("discards by two presses that Slow Keys pass on late", () => {
+  registerHotkey(DEFAULT_CONFIG);
+  for (const times of [0, 1]) {
+    keyListener.emit("keydown", { key: "Escape" });
+    expect(pressAt("Escape", [300])).toBe(times);
+    keyListener.emit("keyup", { key: "Escape" });
+  }
+  registerHotkey.stop();
+});
+
 it.each([
   ["Ctrl+Meta", 1],
   // There the shell hears its own shortcut, and twice would be a double press.

@@ -17,12 +17,15 @@ let lastEscapePressMs = Number.NEGATIVE_INFINITY;
 let lastBacktickToggleAtMs = Number.NEGATIVE_INFINITY;
 
 function handleEscapePress(): void {
-  const nowMs = performance.now();
-  const isSecondPress = nowMs - lastEscapePressMs <= DOUBLE_ESC_WINDOW_MS;
-  // A shortcut fires again and again while its key is held, which must not count as a double press.
   // Where the key listener does not see the key, it answers 0.
-  if (isSecondPress && registerHotkey.getHeldMs("Escape") > NEW_PRESS_MS) return;
-  lastEscapePressMs = isSecondPress ? Number.NEGATIVE_INFINITY : nowMs;
+  const heldMs = registerHotkey.getHeldMs("Escape");
+  // Slow Keys pass a press on only after a while.
+  const pressedAtMs = performance.now() - heldMs;
+  const sinceLastPressMs = pressedAtMs - lastEscapePressMs;
+  // A shortcut fires again and again while its key is held, which must not count as a double press.
+  if (heldMs > NEW_PRESS_MS && sinceLastPressMs < NEW_PRESS_MS) return;
+  const isSecondPress = sinceLastPressMs <= DOUBLE_ESC_WINDOW_MS;
+  lastEscapePressMs = isSecondPress ? Number.NEGATIVE_INFINITY : pressedAtMs;
   if (!isSecondPress) return;
   const triggeredAtMs = Date.now();
   sendToSurface("engine", "quick-recording-cancel", { reason: "escape", triggeredAtMs });
