@@ -67,13 +67,14 @@ const nameOfFocus = (page: Page) =>
     return focused?.ariaLabel ?? focused?.textContent?.trim();
   });
 
-/** What has the keys without a ring around it; a text field has its caret. */
+/** What has the keys without a ring that stands out from it; a text field has its caret. */
 const findUnseenFocus = (page: Page) =>
   page.evaluate(() => {
     const focused = document.activeElement?.closest("body :not(input, textarea)");
     if (!focused) return null;
-    const { outlineStyle, boxShadow } = getComputedStyle(focused);
-    const isSeen = outlineStyle !== "none" || / 0px 0px 0px [1-9]/.test(boxShadow);
+    const { outlineStyle, boxShadow, backgroundColor } = getComputedStyle(focused);
+    const ring = /(rgb\S+ \S+ \S+) 0px 0px 0px [1-9]/.exec(boxShadow)?.[1];
+    const isSeen = outlineStyle !== "none" || (ring && ring !== backgroundColor);
     return isSeen ? null : focused.outerHTML;
   });
 

@@ -11,7 +11,7 @@ export function TabPanel({ active, className, ...settings }: TabPanelProps) {
       hidden={!active}
       className={classNames(
         clsx(
-          "relative min-h-0 flex-1 flex-col overflow-y-auto has-data-feature-lock:overflow-hidden",
+          "relative min-h-0 flex-1 scroll-py-2 flex-col overflow-y-auto has-data-feature-lock:overflow-hidden",
           active && "flex",
         ),
         className,
