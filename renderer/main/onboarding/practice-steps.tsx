@@ -94,7 +94,9 @@ function DictationPractice({ isRewritten }: { isRewritten: boolean }) {
         "Say something — even a whisper works",
         <>
           Release the keys to stop
-          <MouseHint>Or click the mini bar at the screen's edge, then its red button.</MouseHint>
+          <MouseHint>
+            Without keys: click the mini bar at the screen's edge, speak, click its red button.
+          </MouseHint>
         </>,
       ]}
       panel={isRewritten ? "AI rewrite" : "As you said it"}
@@ -129,7 +131,9 @@ function CopilotPractice() {
         </>,
         <>
           Press shortcut again to stop
-          <MouseHint>Or click the mini bar and Copilot above it, then the red button.</MouseHint>
+          <MouseHint>
+            Without keys: click the mini bar, Copilot above it, speak, click the red button.
+          </MouseHint>
         </>,
       ]}
       panel="Copilot"
