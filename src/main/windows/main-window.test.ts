@@ -15,6 +15,12 @@ vi.mock("electron", () => import("../surfaces/fake-shell.fixture.ts"));
 const { platform } = process;
 afterEach(() => void Object.defineProperty(process, "platform", { value: platform }));
 
+it("stays out of sight after a start in the background, though a Mac makes the application active", () => {
+  createMainWindow(null, { startHidden: true });
+  bringBackMainWindow();
+  expect(windowState.windows.main?.isVisible()).toBe(false);
+});
+
 it("comes back from the task bar at a click on the tray, and hides at the next", () => {
   createMainWindow();
   const window = windowState.windows.main as unknown as shell.BrowserWindow;

@@ -45,8 +45,8 @@ const CLOSE_TO_TRAY_NOTICE = {
 };
 
 let wasToldOfTray = false;
-/** Its user hasn't closed it, though a Mac's Cmd+H may have hidden it with all else. */
-let isOpen = true;
+/** Its user wants it in sight, though a Mac's Cmd+H may have hidden it with all else. */
+let isOpen = false;
 
 /** Whether the main window is to be seen may have changed. */
 export const mainWindowShownOrHidden = createNotice("Main window shown or hidden");
@@ -82,6 +82,7 @@ export function createMainWindow(
   cfg?: AppConfig | null,
   { startHidden = false }: { startHidden?: boolean } = {},
 ): void {
+  isOpen = !startHidden;
   const settings: Partial<AppConfig["app"]["window"]> = cfg?.app?.window ?? {};
   const icon = createAppIconImage();
   const [width, height] = fitOntoScreen(
