@@ -142,6 +142,12 @@ it("has an answer read out once, when it is whole and its user is there", async 
   const initialAssistantTurn = { outputType: "display" as const, content: "It opens a chat." };
   await panel.openSession(2, { transcriptCleaned: "Spoken", initialAssistantTurn });
   await expect.poll(() => heard.jsonValue()).toHaveLength(4);
+  const selected = await page.evaluate(() => {
+    getSelection()?.selectAllChildren(document.body);
+    return String(getSelection());
+  });
+  expect(selected.split("It opens a chat.")).toHaveLength(2);
+
   await panel.finish(1, "It ends behind another chat.");
   for (const name of ["Why?", "Spoken", "Why?"]) {
     await page.getByRole("tab", { name }).click();
