@@ -375,6 +375,7 @@ it("shows what it can't format as it was written, line by line", async () => {
   const answer = page.getByRole("log").locator("[data-turn=assistant-1] > :first-child");
   for (const [content, lines] of [
     ["Best wishes,\nAnn\n\n- one\n  more\n- *two*\nlines", "Best wishes,|Ann|one|more|two|lines"],
+    ["|Today|\n|-|\n|rent<br>light|", "Today|rent|light"],
     ["5~10 minutes, or 10~20", "5~10 minutes, or 10~20"],
     [`> ${">".repeat(3000)}\ndeep`, `> ${">".repeat(3000)}|deep`],
     [`**words**\n${"a*".repeat(2000)}`, `**words**|${"a*".repeat(2000)}`],

@@ -24,6 +24,10 @@ const KEPT_LINES = { hName: "span", hProperties: { className: ["whitespace-pre-l
 function keepLinesIn(parent: Parents): void {
   for (const [index, node] of parent.children.entries()) {
     if ("children" in node) keepLinesIn(node);
+    // The cells of a table have no other way to hold several lines.
+    if (node.type === "html" && /^<br *\/?>$/i.test(node.value)) {
+      parent.children[index] = { type: "break" };
+    }
     if (node.type !== "text" || !node.value.includes("\n")) continue;
     parent.children[index] = { type: "emphasis", data: KEPT_LINES, children: [node] };
   }
