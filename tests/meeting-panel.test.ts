@@ -228,6 +228,15 @@ it("leaves a selection alone in what somebody is just saying", async () => {
   expect(await page.evaluate(() => `${getSelection()}`)).toBe("seven four");
 });
 
+it("selects all that was said, and none of the buttons beside it", async () => {
+  await show(RUNNING);
+  await hear(0, ["You", "Hello."], ["Speaker A", "Good morning."]);
+  await page.getByText("Good morning.").click();
+  await page.keyboard.press("ControlOrMeta+a");
+  const selected = await page.evaluate(() => `${getSelection()}`.split(/\n+/));
+  expect(selected).toEqual(["[00:00] You: Hello.", "[00:01] Speaker A: Good morning."]);
+});
+
 it.each([
   ["English", (index: number) => `This is sentence ${index}.`, " "],
   [

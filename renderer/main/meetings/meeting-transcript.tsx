@@ -1,3 +1,4 @@
+import type { KeyboardEvent as ReactKeyboardEvent } from "react";
 import { useShallow } from "zustand/shallow";
 import { Card } from "../../ui/card.tsx";
 import { CardHeading } from "../layout/texts.tsx";
@@ -41,6 +42,13 @@ function followEnd(area: HTMLElement): () => void {
   };
 }
 
+/** Until a meeting ends, this is how all of it is copied: without the window's buttons and names. */
+function selectAllOfIt(event: ReactKeyboardEvent<HTMLElement>): void {
+  if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== "a") return;
+  event.preventDefault();
+  getSelection()?.selectAllChildren(event.currentTarget);
+}
+
 export function MeetingTranscript() {
   const { paragraphs, transcriptEmptyText } = useMeetingUiStore(
     useShallow(({ snapshot: { paragraphs, transcriptEmptyText } }) => ({
@@ -60,6 +68,7 @@ export function MeetingTranscript() {
         aria-label="Live transcript"
         // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keys, also after a click into it
         tabIndex={0}
+        onKeyDown={selectAllOfIt}
         className="h-88 overflow-y-auto rounded-b-xl px-5 pb-5 focus-visible:outline-2 focus-visible:outline-ring focus-visible:-outline-offset-2 min-[720px]:h-auto min-[720px]:min-h-0 min-[720px]:flex-1"
       >
         <div className="grid max-w-3xl gap-3 leading-relaxed">
