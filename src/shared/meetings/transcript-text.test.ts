@@ -53,6 +53,19 @@ test.each([
 });
 
 test.each([
+  { pieces: [" Hel", "lo", " there"], pauseS: 0, sentence: "Hello there" },
+  // A connection that took another's place begins without a space.
+  { pieces: [" Well", "then"], pauseS: 1, sentence: "Well then" },
+])("what the cloud hears as $pieces is $sentence", ({ pieces, pauseS, sentence }) => {
+  const utterances = pieces.map((text, index) => {
+    const [start, end] = [index * (1 + pauseS), index * (1 + pauseS) + 1];
+    const words = [{ text, start, end, confidence: null }];
+    return { ...say("You", start, end, text.trim()), source: "mic" as const, words };
+  });
+  expect(formatTranscriptAsText(utterances, {})).toBe(`[00:00] You: ${sentence}`);
+});
+
+test.each([
   { start: 18, length: 5, count: 1 },
   { start: 18.01, length: 5, count: 2 },
   { start: 11, length: 899, count: 1 },

@@ -6,6 +6,7 @@ import { describeTranscriptGap, type TranscriptGap } from "./transcript-gaps.ts"
 
 const PAUSE_BETWEEN_PARAGRAPHS_S = 8;
 const FULL_PARAGRAPH_LENGTH = 900;
+const LONGEST_PAUSE_IN_WORD_S = 0.3;
 const UNNAMED_SPEAKER = "Speaker A";
 
 interface TranscriptOptions {
@@ -37,12 +38,18 @@ export function formatMeetingTime(totalSeconds: number): string {
     .join(":");
 }
 
-/** A sentence comes in pieces, which in some languages end in the middle of a word. */
-function findSpaceBetween(before: string, after: string): "" | " " {
-  const text = after.trimStart();
-  if (/^[,.;:!?)]/.test(text) || endsUnspaced(before) || startsUnspaced(text)) return "";
+/** The cloud's recogniser may end a piece in mid-word. It puts a space before each word of its own. */
+function isMidWord(before: MeetingUtterance, { source, start, words }: MeetingUtterance): boolean {
+  const goesOn = source === before.source && start - before.end < LONGEST_PAUSE_IN_WORD_S;
+  return source !== undefined && goesOn && /^\S/.test(words[0]?.text ?? "");
+}
+
+/** A sentence comes in pieces. */
+function findSpaceBetween(before: MeetingUtterance, after: MeetingUtterance): "" | " " {
+  const [said, text] = [before.text.trim(), after.text.trimStart()];
+  if (/^[,.;:!?)]/.test(text) || endsUnspaced(said) || startsUnspaced(text)) return "";
   // The recogniser's own space stands where a phrase begins.
-  return isThaiPhrase(before, after) ? "" : " ";
+  return isThaiPhrase(said, after.text) || isMidWord(before, after) ? "" : " ";
 }
 
 /** With speakers, one paragraph for each turn; without, one for each stretch that reads well. */
@@ -51,7 +58,7 @@ export function groupMeetingTranscriptParagraphs(
   { identifySpeakers = true, gaps = [] }: TranscriptOptions = {},
 ): TranscriptParagraph[] {
   const paragraphs: TranscriptParagraph[] = [];
-  let before = "";
+  let before: MeetingUtterance | undefined;
   let missing = gaps.map(toGapParagraph);
   const addGapsUntil = (time: number) => {
     paragraphs.push(...missing.filter(({ start }) => start < time));
@@ -69,15 +76,15 @@ export function groupMeetingTranscriptParagraphs(
       : last !== undefined &&
         utterance.start - last.end <= PAUSE_BETWEEN_PARAGRAPHS_S &&
         last.text.length < FULL_PARAGRAPH_LENGTH;
-    if (last && goesOn && !last.isGap) {
-      last.text += findSpaceBetween(before, utterance.text) + text;
+    if (last && before && goesOn && !last.isGap) {
+      last.text += findSpaceBetween(before, utterance) + text;
       last.end = Math.max(last.end, utterance.end);
       last.words.push(...utterance.words);
       last.isFinal &&= utterance.isFinal;
     } else {
       paragraphs.push({ ...utterance, speaker, text, words: [...utterance.words] });
     }
-    before = text;
+    before = utterance;
   }
   addGapsUntil(Infinity);
   return paragraphs;
