@@ -243,11 +243,11 @@ it("offers no typing where no other window can be brought to the front", async (
   await page.close();
 });
 
-it("leaves a half-written question alone when its microphone is pressed", async () => {
+it("takes a double click on its microphone for one press, which leaves a half-written question alone", async () => {
   const panel = await openPanel();
   const { page } = panel;
   await panel.openSession(1, { transcriptCleaned: "Compare the two letters and" });
-  await page.getByRole("button", { name: "Start dictation" }).click();
+  await page.getByRole("button", { name: "Start dictation" }).dblclick();
   await expect
     .poll(() => panel.callsOf("overlayAction"))
     .toMatchObject([[{ type: "start_transcription" }]]);

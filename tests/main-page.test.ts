@@ -101,6 +101,8 @@ it("follows a dictation from the button to the list, and survives the engine", a
     },
   });
   await page.getByRole("status").filter({ hasText: "Listening" }).waitFor();
+  // Sooner, it would count as the second press of a double click.
+  await page.waitForTimeout(800);
   // Whatever is recorded: to name a task would give a question for Copilot another one.
   await page.getByRole("button", { name: "Stop recording" }).press("Enter");
   expect(await readLastCommand()).toMatchObject(["toggleRecording", [null, {}]]);
@@ -133,7 +135,6 @@ it("follows a dictation from the button to the list, and survives the engine", a
   await page.evaluate(() => {
     script.answers.invokeEngine = { ok: false, error: "The voice engine is starting." };
   });
-  // Right after "Stop" it would count as the second press of a double click.
   await page.waitForTimeout(800);
   await page.getByRole("button", { name: "Start transcription" }).click();
   await page.getByRole("alert").waitFor();

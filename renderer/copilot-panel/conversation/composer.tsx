@@ -2,6 +2,7 @@ import { clsx } from "clsx";
 import { ArrowUp, LoaderCircle, Mic, Square } from "lucide-react";
 import type { ComponentProps, KeyboardEvent, RefObject } from "react";
 import { UNCORRECTED_TEXT } from "../../ui/input.tsx";
+import { pressToggle } from "../../ui/press-toggle.ts";
 import { IconButton } from "../icon-button.tsx";
 import {
   type MicrophoneState,
@@ -63,7 +64,9 @@ function MicrophoneButton({ microphone, tabIndex }: MicrophoneButtonProps) {
       name={name}
       tabIndex={tabIndex}
       disabled={microphone === "processing"}
-      onClick={microphone === "recording" ? stopPanelDictation : startPanelDictation}
+      onClick={() =>
+        pressToggle(microphone === "recording" ? stopPanelDictation : startPanelDictation)
+      }
       className={clsx("size-8", look)}
     >
       <Icon />

@@ -1,8 +1,8 @@
 import { clsx } from "clsx";
 import { Mic, Square } from "lucide-react";
 import { FOCUS_RING } from "../../ui/focus-ring.ts";
+import { pressToggle } from "../../ui/press-toggle.ts";
 import { useDictationSnapshotStore } from "../state/dictation-snapshot-store.ts";
-import { pressToggle } from "../state/press-toggle.ts";
 
 const LISTENING_STATES = ["recording-transcription", "recording-dictation"];
 
@@ -22,7 +22,7 @@ export function MicrophoneButton({ onPress }: { onPress: () => void }) {
       aria-busy={micAriaBusy === "true"}
       aria-label={micAriaLabel}
       title={micTitle}
-      onClick={() => !micDisabled && pressToggle(isRecording, onPress)}
+      onClick={() => !micDisabled && pressToggle(onPress)}
       className={clsx(
         "grid size-20 place-content-center rounded-full transition",
         FOCUS_RING,

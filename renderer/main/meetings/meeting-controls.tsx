@@ -5,13 +5,13 @@ import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { InlineStatusAlert } from "../../ui/inline-status-alert.tsx";
 import { Label } from "../../ui/label.tsx";
+import { pressToggle } from "../../ui/press-toggle.ts";
 import { RadioGroup, RadioGroupItem } from "../../ui/radio-group.tsx";
 import { Separator } from "../../ui/separator.tsx";
 import { Switch } from "../../ui/switch.tsx";
 import { SettingsCheckboxRow } from "../layout/settings-checkbox-row.tsx";
 import { RowDescription } from "../layout/texts.tsx";
 import { useMeetingUiStore } from "../state/meeting-ui-store.ts";
-import { pressToggle } from "../state/press-toggle.ts";
 import { askEngine } from "./ask-engine.ts";
 
 const AUDIO_OPTIONS = [
@@ -133,7 +133,7 @@ export function MeetingControls() {
           size="lg"
           variant={toggleIsRecording ? "destructive" : "default"}
           outOfUse={toggleDisabled}
-          onClick={() => pressToggle(toggleIsRecording, () => askEngine("toggleMeeting"))}
+          onClick={() => pressToggle(() => askEngine("toggleMeeting"))}
         >
           {toggleLabel}
         </Button>
