@@ -3,11 +3,12 @@ import type { ComponentProps } from "react";
 import { classNames } from "./class-names.ts";
 import { FOCUS_RING } from "./focus-ring.ts";
 
-/** The accessible name belongs to the thumb, which is what the keyboard moves. */
+/** The accessible name and value belong to the thumb, which is what the keyboard moves. */
 export function Slider({
   className,
   "aria-label": label,
   "aria-labelledby": labelledBy,
+  "aria-valuetext": valueText,
   ...settings
 }: ComponentProps<typeof Primitive.Root>) {
   return (
@@ -24,6 +25,7 @@ export function Slider({
       <Primitive.Thumb
         aria-label={label}
         aria-labelledby={labelledBy}
+        aria-valuetext={valueText}
         className={classNames(
           "block size-4 rounded-full border-2 border-primary bg-card shadow-xs",
           FOCUS_RING,

@@ -26,6 +26,7 @@ interface ShareRowProps {
 
 function ShareRow({ title, description, value, min, max, step, onChange }: ShareRowProps) {
   const share = Math.min(max, Math.max(min, Number(value)));
+  const percent = `${Math.round(share * 100)}%`;
   return (
     <SettingsRow
       title={title}
@@ -34,15 +35,16 @@ function ShareRow({ title, description, value, min, max, step, onChange }: Share
         <div className="flex w-56 items-center gap-3">
           <Slider
             aria-label={title}
+            aria-valuetext={percent}
             value={[share]}
             min={min}
             max={max}
             step={step}
             onValueChange={([next = share]) => onChange(next.toFixed(2))}
           />
-          <output className="w-12 text-right text-sm tabular-nums">
-            {`${Math.round(share * 100)}%`}
-          </output>
+          <span aria-hidden className="w-12 text-right text-sm tabular-nums">
+            {percent}
+          </span>
         </div>
       }
     />
