@@ -38,6 +38,12 @@ const settle = () => new Promise((resolve) => setTimeout(resolve, 20));
 const savedMode = () => getRuntimeConfig()?.routing.meeting.mode;
 
 vi.stubGlobal("document", { documentElement: { dataset: {} } });
+const stored = new Map<string, string>();
+vi.stubGlobal("localStorage", {
+  getItem: (key: string) => stored.get(key) ?? null,
+  setItem: (key: string, text: string) => void stored.set(key, text),
+  removeItem: (key: string) => void stored.delete(key),
+});
 vi.stubGlobal("api", {
   saveMeetingSettings: async ({ mode }: { mode: ProcessingRoute }) => ({
     success: true,
@@ -78,6 +84,17 @@ it.each([
     expect(takenBack).toHaveBeenCalledWith("notice");
   },
 );
+
+it("tells of a plan that was bought while Tovrin was closed", async () => {
+  signIn("free");
+  findModel("ready");
+  await settle();
+  // A start knows of nobody yet, and the account may be read before it asks.
+  acceptAuthState(signedOutAuthState());
+  signIn("pro");
+  await settle();
+  expect(told).toHaveBeenCalledOnce();
+});
 
 it.each([
   ["has the cloud", () => signIn("pro"), "ready"],

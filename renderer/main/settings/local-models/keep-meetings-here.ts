@@ -1,4 +1,4 @@
-import type { PublicAuthState } from "../../../../src/shared/cloud/account.ts";
+import { readPageStorage, writePageStorage } from "../../onboarding/page-storage.ts";
 import { mainViewStore } from "../../state/main-view-store.ts";
 import {
   getRuntimeAuthState,
@@ -7,6 +7,9 @@ import {
 } from "../../state/runtime-state.ts";
 import { settingsDraftController } from "../settings-draft-controller.ts";
 import { useSettingsUiStore } from "../settings-ui-store.ts";
+
+/** Who had no plan when Tovrin last knew of it. */
+const FREE_USER_KEY = "tovrin.freeUser";
 
 const isSavedAs = (mode: "cloud" | "local") => getRuntimeConfig()?.routing.meeting.mode === mode;
 
@@ -51,20 +54,24 @@ async function offerCloud(): Promise<void> {
   ];
 }
 
-const hasBoughtPlan = (before: PublicAuthState, now: PublicAuthState) =>
-  now.userId === before.userId && before.tier === "free" && now.tier === "pro";
+/** At a start, too: many buy a plan while Tovrin is closed. */
+function noticeNewPlan(): void {
+  const { userId, tier, entitlements } = getRuntimeAuthState();
+  if (!userId || !getRuntimeConfig()) return;
+  const wasFree = readPageStorage(FREE_USER_KEY) === userId;
+  writePageStorage(FREE_USER_KEY, tier === "free" ? userId : null);
+  const hasBoughtPlan = wasFree && tier === "pro" && entitlements.meetingCloudAccess;
+  if (hasBoughtPlan && isSavedAs("local")) offerCloud();
+}
 
 /** No meeting leaves the computer because of a plan: only because its user chose the cloud. */
 export function keepMeetingsHere(): void {
-  let known = getRuntimeAuthState();
-  subscribeRuntimeField("authState", () => {
-    const before = known;
-    known = getRuntimeAuthState();
-    const mayUseCloud = known.entitlements.meetingCloudAccess;
-    if (hasBoughtPlan(before, known) && mayUseCloud && isSavedAs("local")) offerCloud();
+  subscribeRuntimeField("authState", noticeNewPlan);
+  subscribeRuntimeField("config", () => {
+    noticeNewPlan();
+    // Also after a reset, which brings the cloud back.
+    saveOnlyChoice();
   });
-  // Also after a reset, which brings the cloud back.
-  subscribeRuntimeField("config", saveOnlyChoice);
   useSettingsUiStore.subscribe(({ meetingLocalModelStatus }, before) => {
     if (meetingLocalModelStatus !== before.meetingLocalModelStatus) saveOnlyChoice();
   });
