@@ -27,8 +27,8 @@ const listMeetings = () =>
   run.tovrin.inPage<MeetingListResult>("main", "api.listMeetings({ limit: 2 })");
 
 /** As the panel has them. */
-const withoutWords = (utterances: readonly MeetingUtterance[]) =>
-  utterances.map((utterance) => ({ ...utterance, words: [] }));
+const withFirstWords = (utterances: readonly MeetingUtterance[]) =>
+  utterances.map((utterance) => ({ ...utterance, words: utterance.words.slice(0, 1) }));
 
 const heardFrom = async (isTheirs: (speaker: string) => boolean) =>
   (await run.view()).utterances
@@ -69,7 +69,7 @@ it("hears both sides of a call from the press of a button, and saves what the pa
   const saved = await run.stopAndSave();
   const stored: MeetingUtterance[] = JSON.parse(saved.utterancesJson ?? "");
   const { utterances } = await run.view();
-  expect(withoutWords(stored)).toEqual(utterances);
+  expect(withFirstWords(stored)).toEqual(utterances);
   const panel = await tovrin.inPage<string>(
     "main",
     'document.querySelector("#meeting-transcript").innerText',

@@ -14,6 +14,7 @@ import type {
   MeetingTranscriptGap,
 } from "../../../src/shared/meetings/cloud-meeting.ts";
 import { applyTranscriptChange } from "../../../src/shared/meetings/transcript-change.ts";
+import { formatTranscriptAsText } from "../../../src/shared/meetings/transcript-text.ts";
 import { DEFAULT_CONFIG } from "../../../src/shared/settings/config-defaults.ts";
 import { setStatus } from "../state/dictation-panel.ts";
 import { recordingLifecycle, state } from "../state/runtime-state.ts";
@@ -371,6 +372,18 @@ test("the allowance is spoken of in time, and at its end the meeting is saved", 
     comesBackUntilRead: true,
   });
   expect(getMeetingStatus().transcriptEmptyText).toBe("No transcript available.");
+});
+
+test("a word that the cloud hears in two pieces is whole in the window, too", async () => {
+  await toggle();
+  const pieces = [" Hel", "lo", " there"].map((text, index): MeetingUtterance => {
+    const times = { start: index, end: index + 1 };
+    const words = [{ text, ...times, confidence: null }];
+    return { ...say("You", text.trim()), ...times, source: "mic", words };
+  });
+  controller.hear(pieces);
+  expect(formatTranscriptAsText(shown, {})).toBe("[00:00] You: Hello there");
+  await toggle();
 });
 
 test("a flood of words writes one draft at a time, and the last one holds them all", async () => {

@@ -3,9 +3,9 @@ import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import { findTranscriptChange } from "../../../src/shared/meetings/transcript-change.ts";
 import { getMeetingView, subscribeMeetingUiState } from "./meeting-view.ts";
 
-/** The time of each single word is for the history. */
-const withoutWords = (utterances: readonly MeetingUtterance[]): MeetingUtterance[] =>
-  utterances.map((utterance) => ({ ...utterance, words: [] }));
+/** The time of each single word is for the history. The first one tells whether it begins in mid-word. */
+const withFirstWords = (utterances: readonly MeetingUtterance[]): MeetingUtterance[] =>
+  utterances.map((utterance) => ({ ...utterance, words: utterance.words.slice(0, 1) }));
 
 /** Most changes of the view, such as each tick of its clock, leave the transcript as it is. */
 export function publishTranscriptChanges(): void {
@@ -16,8 +16,8 @@ export function publishTranscriptChanges(): void {
     const { keptCount, utterances } = findTranscriptChange(sent, finalizedUtterances);
     bridge().publishMeetingTranscript({
       keptCount,
-      utterances: withoutWords(utterances),
-      provisionalUtterances: withoutWords(provisionalUtterances),
+      utterances: withFirstWords(utterances),
+      provisionalUtterances: withFirstWords(provisionalUtterances),
       gaps,
     });
     sent = finalizedUtterances;
