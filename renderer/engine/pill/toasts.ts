@@ -8,13 +8,13 @@ import {
   getUserFacingError,
   type UserFacingError,
 } from "../../../src/shared/errors/user-facing-error.ts";
-import { isForThisComputerOnly } from "../../../src/shared/history/stays-on-this-computer.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
 import type {
   OverlayToastAction,
   OverlayToastDestination,
 } from "../../../src/shared/overlay/overlay-toast.ts";
 import type { ProcessingRoute } from "../../../src/shared/settings/app-config.ts";
+import { isForThisComputerOnly } from "../state/stays-on-this-computer.ts";
 
 const DEFAULT_COOLDOWN_MS = 10_000;
 

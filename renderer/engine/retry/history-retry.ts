@@ -9,7 +9,6 @@ import {
 } from "../../../src/shared/errors/user-facing-error.ts";
 import { buildHistoryEntryPayload } from "../../../src/shared/history/history-entry-payload.ts";
 import type { HistoryEntryDetail } from "../../../src/shared/history/history-records.ts";
-import { staysOnThisComputer } from "../../../src/shared/history/stays-on-this-computer.ts";
 import type { ActiveWindowInfo } from "../../../src/shared/native/active-window-info.ts";
 import { parseJsonSafe } from "../../../src/shared/parse-json-safe.ts";
 import type { AppConfig } from "../../../src/shared/settings/app-config.ts";
@@ -35,6 +34,7 @@ import {
 } from "../recording/text-output.ts";
 import { createRequestId } from "../session/request-id.ts";
 import { recordingLifecycle } from "../state/runtime-state.ts";
+import { staysOnThisComputer } from "../state/stays-on-this-computer.ts";
 
 const MAX_SOURCE_ID_LENGTH = 70;
 const MAX_FRESH_ID_LENGTH = 50;

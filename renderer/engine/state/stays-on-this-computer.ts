@@ -1,7 +1,7 @@
-import { getTranscriptionRoutingMode } from "../engine/transcription-routing.ts";
-import { parseJsonSafe } from "../parse-json-safe.ts";
-import { fieldsOf } from "../value-kinds.ts";
-import type { HistoryListItem } from "./history-records.ts";
+import { getTranscriptionRoutingMode } from "../../../src/shared/engine/transcription-routing.ts";
+import type { HistoryListItem } from "../../../src/shared/history/history-records.ts";
+import { parseJsonSafe } from "../../../src/shared/parse-json-safe.ts";
+import { fieldsOf } from "../../../src/shared/value-kinds.ts";
 
 /** Another try runs in the cloud: not with what its speaker wants, and wanted, to be heard here only. */
 export function isForThisComputerOnly(route: unknown): boolean {
