@@ -19,10 +19,10 @@ import {
   useRequestHistoryPage,
 } from "../history/history-queries.ts";
 import { retryHistoryRequest } from "../history/retry-history-request.ts";
-import { readPageStorage, writePageStorage } from "../onboarding/page-storage.ts";
 import { useHistoryUiStore } from "../state/history-ui-store.ts";
 import { handleSelectTab } from "../state/main-view-navigation.ts";
 import { mainViewStore } from "../state/main-view-store.ts";
+import { readPageStorage, writePageStorage } from "../state/page-storage.ts";
 import { useShortcuts } from "../state/use-shortcuts.ts";
 import { useToday } from "../state/use-today.ts";
 import { DictationStartGuide } from "./dictation-start-guide.tsx";

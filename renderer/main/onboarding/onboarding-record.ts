@@ -5,7 +5,7 @@ import {
   readPageStorage,
   tickOff,
   writePageStorage,
-} from "./page-storage.ts";
+} from "../state/page-storage.ts";
 import { beginPersonalizationAfterOnboarding } from "./personalization-prompt.ts";
 
 // How far the user got in the walkthrough. One record serves every account on this installation.

@@ -1,4 +1,10 @@
-import { readChoice, readCount, readFlags, tickOff, writePageStorage } from "./page-storage.ts";
+import {
+  readChoice,
+  readCount,
+  readFlags,
+  tickOff,
+  writePageStorage,
+} from "../state/page-storage.ts";
 
 // The banner that invites to three settings pages, some time after the walkthrough.
 

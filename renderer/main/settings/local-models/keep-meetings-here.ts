@@ -1,5 +1,5 @@
-import { readPageStorage, writePageStorage } from "../../onboarding/page-storage.ts";
 import { mainViewStore } from "../../state/main-view-store.ts";
+import { readPageStorage, writePageStorage } from "../../state/page-storage.ts";
 import {
   getRuntimeAuthState,
   getRuntimeConfig,
