@@ -26,7 +26,7 @@ import { fieldsOf, isRecord } from "../../src/shared/value-kinds.ts";
  * The account's preferences as the service stores them. Values out of bounds are refused there, not
  * cut; this computer neither shows nor changes the translation languages.
  */
-export type CloudSharedPreferences = Omit<SharedPreferences, "modes"> & {
+type CloudSharedPreferences = Omit<SharedPreferences, "modes"> & {
   modes: SharedPreferences["modes"] & {
     translation: { targetLanguages: TranslationLanguageCode[] };
   };

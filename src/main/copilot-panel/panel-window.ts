@@ -204,9 +204,7 @@ function activatePanelWindow(window: BrowserWindow): void {
     });
 }
 
-export function restorePanelFocusLease(
-  reason: "panel-hidden" | "panel-minimized" | "panel-closed",
-): void {
+function restorePanelFocusLease(reason: "panel-hidden" | "panel-minimized" | "panel-closed"): void {
   activationSequence += 1;
   void focusLease.restore(reason);
 }
