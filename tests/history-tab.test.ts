@@ -326,7 +326,7 @@ it("keeps a text in sight when its retry or its deletion fails", async () => {
   await page.close();
 });
 
-it("takes to the cloud what was heard here only by a press that says so", async () => {
+it("takes a recording to the cloud for whoever chose Local only by a press that says so", async () => {
   const page = await openHistory({ requests: 1 });
   const chooseRoute = (mode: "local" | "cloud") =>
     page.evaluate((config) => script.send("onConfigStateChanged", config), {
@@ -334,10 +334,8 @@ it("takes to the cloud what was heard here only by a press that says so", async 
       routing: { ...DEFAULT_CONFIG.routing, transcription: { mode } },
     });
   await page.evaluate(() => {
-    Object.assign(stored.requests[0] ?? {}, { windowInfoJson: '{"executionMode":"local"}' });
     script.answers.invokeEngine = { ok: true, value: { status: "success", historyPayload: {} } };
     script.answers.updateHistoryEntry = { success: true, updated: 1 };
-    script.send("onHistoryChanged", "requests");
   });
   await page.getByRole("button", { name: "Retry from audio" }).click();
   await shown(page, "Retry completed successfully.").waitFor();

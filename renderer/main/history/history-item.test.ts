@@ -1,23 +1,6 @@
 import { expect, it } from "vitest";
-import { signedOutAuthState } from "../../../src/shared/cloud/account.ts";
-import { setRuntimeField } from "../../../src/shared/engine/runtime-adapter.ts";
 import type { HistoryListItem } from "../../../src/shared/history/history-records.ts";
-import { DEFAULT_CONFIG } from "../../../src/shared/settings/config-defaults.ts";
-import { getHistoryItemCapabilities, getHistoryItemPreview } from "./history-item.ts";
-
-it.each([
-  { wanted: "local", label: "Retry in the cloud", mayLeaveComputer: true },
-  { wanted: "cloud", label: "Retry from audio", mayLeaveComputer: false },
-] as const)("says to whoever chose Local that another try leaves the computer", (row) => {
-  const { wanted, ...retry } = row;
-  const account = signedOutAuthState();
-  const entitlements = { ...account.entitlements, cloudAccess: true };
-  setRuntimeField("authState", { ...account, entitlements });
-  const routing = { ...DEFAULT_CONFIG.routing, transcription: { mode: wanted } };
-  setRuntimeField("config", { ...DEFAULT_CONFIG, routing });
-  const entry = { mode: "dictation", hasAudio: true } as const;
-  expect(getHistoryItemCapabilities(entry)).toMatchObject({ canRetryFromAudio: true, retry });
-});
+import { getHistoryItemPreview } from "./history-item.ts";
 
 const item = (mode: HistoryListItem["mode"], finalText: string, errorMessage = "") => ({
   mode,
