@@ -1,7 +1,7 @@
 import {
+  endsThai,
   endsUnspaced,
   isThaiPhrase,
-  startsThai,
   startsUnspaced,
 } from "../../shared/unspaced-writing.ts";
 import { isRecord } from "../../shared/value-kinds.ts";
@@ -78,7 +78,7 @@ export function applyCursorContextOutputPolish(
 
 /** In Japanese or Thai, say: a word with a capital is a name there, and "." ends no sentence. */
 const endsWithoutCase = (text: string): boolean =>
-  endsUnspaced(text.trimEnd()) || startsThai(text.trimEnd().slice(-1));
+  endsUnspaced(text.trimEnd()) || endsThai(text.trimEnd());
 
 function shouldAppendPeriod(text: string, before: string, after: string): boolean {
   const trimmed = text.trim();
