@@ -20,6 +20,7 @@ export const UNSPACED_EDGE = `(?![${BEHIND}])(?<![${BEFORE}])(?:(?<=${OTHER})|(?
 const UNSPACED_END = new RegExp(`[${CHINESE_JAPANESE}][^\\s.!?]*$`);
 const UNSPACED_START = new RegExp(`^["'“‘…—]*[${CHINESE_JAPANESE}]`);
 const THAI_START = new RegExp(`^[${THAI}]`);
+/** Of the foreign word behind the last Japanese one. In a whole text, the pattern would take seconds. */
 const LONGEST_END = 40;
 
 export const endsUnspaced = (text: string): boolean => UNSPACED_END.test(text.slice(-LONGEST_END));

@@ -14,7 +14,7 @@ const MANY_MARKS = /^(?:[^*_~<\n]*[*_~<]){2000}/m;
 export const isTooMuchToFormat = (markdown: string): boolean =>
   NESTED_TOO_DEEP.test(markdown) || MANY_MARKS.test(markdown);
 
-/** As long as one may be. */
+/** Markdown gives a link's label 999 characters at most. */
 const LABELS = /\[((?:\\.|[^\\[\]]){1,999})\]/gs;
 /** As the lexer names its definitions. */
 const toName = (label: string) => label.toLowerCase().replace(/\s+/g, " ");

@@ -212,7 +212,7 @@ export function createAppUpdater({
     policyTimer = setInterval(readClientPolicy, POLICY_INTERVAL_MS).unref();
   }
 
-  /** Nothing would be asked of the service any more, though it takes this version again. */
+  /** Else Tovrin itself would go on refusing new work, though the service takes it again. */
   function takeBackRequirement(): void {
     clearInterval(policyTimer);
     const isStillSaid = state.message === UPDATE_REQUIRED_MESSAGE;

@@ -202,7 +202,7 @@ export class HistoryStore {
     this.#save(() => inTransaction(this.#requireOpen().database, work));
   }
 
-  /** Also of what can't be read any more. */
+  /** And none was set aside that can't be read any more. */
   isEmpty(): boolean {
     const tables = [...Object.values(TABLES), "meeting_drafts"];
     return (
