@@ -272,6 +272,19 @@ it.each([
   },
 );
 
+it("forgets after a sleep what was held before it, but cuts nobody off who speaks by then", () => {
+  const { registrar, sent, press } = startRegistrar();
+  press(PRESS);
+  // The sleep has ended that one.
+  registrar.handleIndicatorState({ phase: "idle", mode: "none", overlay: { handledTrigger: 1 } });
+  registrar.resetInputState();
+  sent.length = 0;
+  press("5000+Ctrl 5000+Meta");
+  registrar.resetInputState();
+  press("8000-Meta 8000-Ctrl");
+  expect(sent.map(({ payload }) => payload.pressDurationMs)).toEqual([null, 3000]);
+});
+
 function startRegistrarOnWindows() {
   const { platform } = process;
   Object.defineProperty(process, "platform", { value: "win32" });

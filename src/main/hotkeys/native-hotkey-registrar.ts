@@ -37,6 +37,7 @@ export type HotkeyRegistrar = {
   clearLatchedState(reason?: string): void;
   /** An empty mode means no latch. */
   setLatchedState(mode: HotkeyLatchMode | "", reason?: string): void;
+  /** After a sleep, in which releases got lost. Whoever holds the hotkey and speaks has pressed it since. */
   resetInputState(reason?: string): void;
   /** The keys of the hotkeys, and all modifiers: while one is down, no paste is safe. */
   getPressedGestureKeys(): string[];
@@ -81,10 +82,8 @@ export function createNativeHotkeyRegistrar(
 
   const recording = followRecording((told) => move({ type: "told", recording: told }));
   const isHotkeyHeld = () => presses?.isPressed() === true;
-  const heldKeys = createHeldKeys(
-    () => chords,
-    () => isHotkeyHeld() && recording.isSpeaking(),
-  );
+  const isHeldToSpeak = () => isHotkeyHeld() && recording.isSpeaking();
+  const heldKeys = createHeldKeys(() => chords, isHeldToSpeak);
   const ownPaste = createOwnPaste(heldKeys.observed);
 
   function registerHotkey(config: AppConfig): void {
@@ -276,7 +275,9 @@ export function createNativeHotkeyRegistrar(
     handleIndicatorState: recording.handleIndicatorState,
     clearLatchedState,
     setLatchedState,
-    resetInputState,
+    resetInputState(reason?: string) {
+      if (!isHeldToSpeak()) resetInputState(reason);
+    },
     getPressedGestureKeys: heldKeys.getObservedGestureKeys,
     getHeldMs,
     waitForGestureKeysReleased: heldKeys.waitForRelease,
