@@ -281,8 +281,10 @@ it("forgets after a sleep what was held before it, but cuts nobody off who speak
   sent.length = 0;
   press("5000+Ctrl 5000+Meta");
   registrar.resetInputState();
-  press("8000-Meta 8000-Ctrl");
-  expect(sent.map(({ payload }) => payload.pressDurationMs)).toEqual([null, 3000]);
+  press("5100-Meta 5100-Ctrl");
+  registrar.resetInputState();
+  press("5200+Ctrl 5200+Meta 8000-Meta 8000-Ctrl");
+  expect(sent.map(({ payload }) => payload.gesture)).toEqual(["hold-dictation", "latch-dictation"]);
 });
 
 function startRegistrarOnWindows() {

@@ -37,7 +37,7 @@ export type HotkeyRegistrar = {
   clearLatchedState(reason?: string): void;
   /** An empty mode means no latch. */
   setLatchedState(mode: HotkeyLatchMode | "", reason?: string): void;
-  /** After a sleep, in which releases got lost. Whoever holds the hotkey and speaks has pressed it since. */
+  /** After a sleep, in which releases got lost. It ended every recording: who speaks has pressed since. */
   resetInputState(reason?: string): void;
   /** The keys of the hotkeys, and all modifiers: while one is down, no paste is safe. */
   getPressedGestureKeys(): string[];
@@ -82,8 +82,10 @@ export function createNativeHotkeyRegistrar(
 
   const recording = followRecording((told) => move({ type: "told", recording: told }));
   const isHotkeyHeld = () => presses?.isPressed() === true;
-  const isHeldToSpeak = () => isHotkeyHeld() && recording.isSpeaking();
-  const heldKeys = createHeldKeys(() => chords, isHeldToSpeak);
+  const heldKeys = createHeldKeys(
+    () => chords,
+    () => isHotkeyHeld() && recording.isSpeaking(),
+  );
   const ownPaste = createOwnPaste(heldKeys.observed);
 
   function registerHotkey(config: AppConfig): void {
@@ -276,7 +278,7 @@ export function createNativeHotkeyRegistrar(
     clearLatchedState,
     setLatchedState,
     resetInputState(reason?: string) {
-      if (!isHeldToSpeak()) resetInputState(reason);
+      if (!recording.isSpeaking()) resetInputState(reason);
     },
     getPressedGestureKeys: heldKeys.getObservedGestureKeys,
     getHeldMs,
