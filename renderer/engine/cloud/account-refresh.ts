@@ -2,7 +2,7 @@ import { runtimeState, setRuntimeField } from "../../../src/shared/engine/runtim
 import { getUserFacingError } from "../../../src/shared/errors/user-facing-error.ts";
 import type { TraceDetail } from "../../../src/shared/history/trace-detail.ts";
 import { bridge } from "../../../src/shared/ipc/page-bridge.ts";
-import { getDestination } from "../pill/toasts.ts";
+import { getDestination, showRuntimeToast } from "../pill/toasts.ts";
 
 const REFRESH_BEFORE_EXPIRY_MS = 600_000;
 const PREFLIGHT_INTERVAL_MS = 30_000;
@@ -91,17 +91,15 @@ export function maybeShowAccountLimitToast(
   if (!code) return false;
   const operation = `${modeLabel.trim() || "This feature"} account limit`;
   const error = getUserFacingError({ code, message: code }, { operation });
-  bridge()
-    .showDesktopNotification({
-      title: error.title,
-      message: error.message,
-      variant: "warning",
-      durationMs: TOAST_DURATION_MS,
-      diagnosticText: error.diagnosticText,
-      comesBackUntilRead,
-      destination: getDestination(error),
-    })
-    .catch(() => {});
+  showRuntimeToast({
+    title: error.title,
+    message: error.message,
+    variant: "warning",
+    durationMs: TOAST_DURATION_MS,
+    diagnosticText: error.diagnosticText,
+    comesBackUntilRead,
+    destination: getDestination(error),
+  });
   return true;
 }
 
