@@ -82,10 +82,7 @@ export const isAccountLimit = (failure: unknown): boolean => findPolicyCode(fail
 /** Explains a refusal that comes from the account's plan; false when the failure is another one. */
 export function maybeShowAccountLimitToast(
   failure: unknown,
-  {
-    modeLabel = "",
-    comesBackUntilRead = false,
-  }: { modeLabel?: string; comesBackUntilRead?: boolean } = {},
+  { modeLabel = "" }: { modeLabel?: string } = {},
 ): boolean {
   const code = findPolicyCode(failure);
   if (!code) return false;
@@ -97,7 +94,8 @@ export function maybeShowAccountLimitToast(
     variant: "warning",
     durationMs: TOAST_DURATION_MS,
     diagnosticText: error.diagnosticText,
-    comesBackUntilRead,
+    // Where the text had to be copied, that notice would take its place.
+    comesBackUntilRead: true,
     destination: getDestination(error),
   });
   return true;

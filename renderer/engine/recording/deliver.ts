@@ -233,7 +233,7 @@ function explainFailure({ mode, recording, result, traceId }: StoppedRecording, 
       dedupeKey,
       cooldownMs: 0,
     });
-  } else if (!maybeShowAccountLimitToast(failure, { modeLabel, comesBackUntilRead: true })) {
+  } else if (!maybeShowAccountLimitToast(failure, { modeLabel })) {
     showRuntimeFailureToast(failure, {
       title: `${modeLabel} failed`,
       dedupeKey,

@@ -107,11 +107,8 @@ function reportFallback(stopped: StoppedRecording): void {
   if (result.status !== "warning") return;
   const modeLabel = isCopilotTask(mode) ? "Copilot" : "Dictation";
   const { warningMessage } = result;
-  const isExplained = maybeShowAccountLimitToast(recording.refusal ?? warningMessage, {
-    modeLabel,
-    // Where the text had to be copied, that notice would take its place.
-    comesBackUntilRead: true,
-  });
+  const refusal = recording.refusal ?? warningMessage;
+  const isExplained = maybeShowAccountLimitToast(refusal, { modeLabel });
   // Not the message: a refusal without one brings the service's whole answer, words included.
   const status = result.llmDiagnostics?.httpStatus ?? "no answer";
   console.error(`${modeLabel} pipeline failed; falling back to transcript:`, status);
