@@ -137,6 +137,21 @@ it("says why a press would not be heard, where to mend it, and that it is ready 
   await page.close();
 });
 
+it("leaves the keys with the field that is clicked after a notice", async () => {
+  const openPrivacyLink = { success: false, error: "Could not open your browser." };
+  const page = await stage.open({ answers: { ...ANSWERS, openPrivacyLink } });
+  await page.getByRole("tab", { name: "Settings" }).click();
+  await page.getByRole("button", { name: "Privacy & Data" }).click();
+  await page.getByRole("button", { name: "Privacy policy" }).click();
+  await page.getByRole("button", { name: "Profile" }).click();
+  await page.getByText(openPrivacyLink.error).click();
+  const field = page.getByRole("textbox", { name: "About you" });
+  await field.click();
+  await page.keyboard.type("A nurse");
+  expect(await field.inputValue()).toBe("A nurse");
+  await page.close();
+});
+
 it("says what an update needs, and installs it only once it is there", async () => {
   const update = { updateRequired: true, phase: "downloading", progressPercent: 42.5 };
   const page = await stage.open({ answers: { ...ANSWERS, getAppUpdateState: update } });

@@ -1,9 +1,14 @@
 import { Toaster as Host } from "sonner";
 
+/** A toast that took the keyboard would take it back from the field that is clicked next. */
+const leaveKeyboard = (toasts: HTMLElement | null) =>
+  toasts?.addEventListener("mousedown", (event) => event.preventDefault());
+
 /** Where a page's toasts appear. Errors stay until they are dismissed. */
 export default function Toaster() {
   return (
     <Host
+      ref={leaveKeyboard}
       // What stays must hide neither a page's title, nor menus at the right, nor the bar that saves.
       position="bottom-center"
       closeButton
