@@ -124,7 +124,7 @@ it("gives the keys to what can be done when a practice can't begin, and leaves t
 
 it("says why a press would not be heard, where to mend it, and that it is ready only then", async () => {
   const routes = { ...ALL_READY.routes, transcription: "local" };
-  const models = { ...ALL_READY.models, transcription: "missing" };
+  const models = { ...ALL_READY.models, transcription: "missing", meeting: "missing" };
   const getVoiceCapability = { ...ALL_READY, routes, models };
   const page = await stage.open({ answers: { ...ANSWERS, getVoiceCapability } });
   await page.getByText("The dictation model isn't on this computer yet.").waitFor();
@@ -134,6 +134,11 @@ it("says why a press would not be heard, where to mend it, and that it is ready 
   expect(await page.getByText("Ready").count()).toBe(0);
   await page.evaluate((payload) => script.send("onVoiceCapabilityState", payload), ALL_READY);
   await page.getByText("Ready, Ada").waitFor();
+  // What failed before still asks for the models.
+  const commands = await page.evaluate(() =>
+    script.calls.filter(([call]) => call === "invokeEngine").map(([, name]) => name),
+  );
+  expect(commands.slice(-2)).toEqual(["setDictationError", "forgetFailedMeeting"]);
   await page.close();
 });
 

@@ -14,7 +14,7 @@ import {
 } from "./meetings/meeting-commands.ts";
 import { forgetMeetingDraft } from "./meetings/meeting-drafts.ts";
 import { forgetSavedMeeting } from "./meetings/meeting-stop.ts";
-import { setMeetingSpeakerName } from "./meetings/meeting-view.ts";
+import { forgetFailedMeeting, setMeetingSpeakerName } from "./meetings/meeting-view.ts";
 import { processHistoryRetryRequest } from "./retry/history-retry.ts";
 import {
   copyLastTranscription,
@@ -67,6 +67,7 @@ function buildEngineCommandTable({ setOnboardingPractice }: EngineHotkeyHandler)
     copyMeetingTranscript,
     forgetSavedMeeting,
     forgetMeetingDraft,
+    forgetFailedMeeting,
     setOnboardingPractice,
   };
 }

@@ -153,6 +153,12 @@ export function setMeetingSpeakerName(label: string, name: string): void {
   updateMeetingView({ speakerNames: given ? { ...others, [key]: given } : others });
 }
 
+export function forgetFailedMeeting(): void {
+  // One that couldn't be saved has an error, too, but is still there.
+  const isForgotten = meetingSession.getSnapshot().phase === "idle" && view.statusText === "Error";
+  if (isForgotten) updateMeetingView({ statusText: "Ready", issues: {} });
+}
+
 // The panel shows two of the settings, which may also change elsewhere.
 subscribeRuntimeState(({ key }) => {
   if (key === "config") emitMeetingUiState();

@@ -35,6 +35,7 @@ import type { MeetingPcmFrame, MeetingPcmRecorderOptions } from "./meeting-pcm-r
 import { forgetSavedMeeting, stopMeeting } from "./meeting-stop.ts";
 import {
   clearMeetingView,
+  forgetFailedMeeting,
   getMeetingStatus,
   getMeetingView,
   meetingSession,
@@ -644,6 +645,8 @@ test("whoever has no right to cloud meetings has them on this computer", async (
   });
   await toggle();
   expect(getMeetingStatus().errorMessage).toBe(`Meeting recording setup failed: ${error}`);
+  forgetFailedMeeting();
+  expect(getMeetingStatus()).toMatchObject({ statusText: "Ready", errorMessage: "" });
 });
 
 test("nobody without meetings opens a device", async () => {
@@ -668,6 +671,7 @@ test("a meeting that could not be saved stays on the screen, and in its draft", 
     copyVisible: true,
   });
   await copyMeetingTranscript();
+  forgetFailedMeeting();
   expect(getMeetingStatus().errorMessage).toContain("could not be saved");
   expect(shownTexts()).toEqual(["Keep this"]);
   expect(controller.drafts).toMatchObject([

@@ -6,6 +6,7 @@ import {
   type VoiceCapabilitySnapshot,
   type VoiceStartPlan,
 } from "../../../src/shared/voice-capability/voice-start.ts";
+import { reportDictationErrorToEngine, reportMendedMeeting } from "./voice-commands.ts";
 
 interface VoiceCapabilityStore {
   /** None until it is known, and when it can't be read. */
@@ -31,9 +32,22 @@ export async function refreshVoiceCapability(): Promise<void> {
   setState({ isRefreshing: false });
 }
 
+/** Whoever has done what an error asks for would still read it, as if it hadn't helped. */
+function takeBackErrors(before: VoiceCapabilitySnapshot, now: VoiceCapabilitySnapshot): void {
+  const isMended = (what: "transcription" | "meeting") =>
+    before.routes[what] !== now.routes[what] ||
+    (before.models[what] !== "ready" && now.models[what] === "ready");
+  if (isMended("transcription")) reportDictationErrorToEngine("");
+  if (isMended("meeting")) reportMendedMeeting();
+}
+
 /** For the page's whole life. */
 export function followVoiceCapability(): void {
-  bridge().onVoiceCapabilityState((snapshot) => useVoiceCapabilityStore.setState({ snapshot }));
+  bridge().onVoiceCapabilityState((snapshot) => {
+    const before = useVoiceCapabilityStore.getState().snapshot;
+    useVoiceCapabilityStore.setState({ snapshot });
+    if (before) takeBackErrors(before, snapshot);
+  });
   void refreshVoiceCapability();
 }
 

@@ -41,3 +41,7 @@ export function reportDeletedMeetings(): void {
 export function reportDeletedDraft(requestId: string): void {
   callEngineCommand("forgetMeetingDraft", requestId).catch(warnAbout("deletion of a draft"));
 }
+
+export function reportMendedMeeting(): void {
+  callEngineCommand("forgetFailedMeeting").catch(warnAbout("end of a meeting's error"));
+}

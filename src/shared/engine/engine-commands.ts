@@ -50,6 +50,8 @@ export interface EngineCommands {
   /** Meetings were deleted: the last one, which stays on the screen, may be among them. */
   forgetSavedMeeting(): null;
   forgetMeetingDraft(requestId: string): null;
+  /** What kept the last meeting from starting has been put right. */
+  forgetFailedMeeting(): null;
   /** Two nulls end the practice. */
   setOnboardingPractice(
     feature: OnboardingPracticeFeature | null,
