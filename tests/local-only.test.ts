@@ -143,6 +143,12 @@ async function holdMeeting(): Promise<void> {
 
 it("dictates, rewrites, meets and tries again without a word to anybody", async () => {
   expect((await dictateText()).charAt(0)).toMatch(/[a-z]/);
+  // Until then, a switch is meant for the dictation that is just ending.
+  await waitFor("the end of the dictation", () =>
+    inMain<boolean>(
+      "api.getEngineState().then(({ dictation }) => dictation.statusState === 'idle')",
+    ),
+  );
   await inMain("api.invokeEngine('setOverlayImproveWritingEnabled', [true])");
   expect((await dictateText()).charAt(0)).toMatch(/[A-Z]/);
   await holdMeeting();
