@@ -16,7 +16,7 @@ import { type ModelDownloadService, startModelDownloads } from "../dev/models/do
 import { layOutModel } from "../dev/models/lay-out-model.ts";
 import type { HistoryListItem } from "../src/shared/history/history-records.ts";
 import type { TranscriptionSettingsForm } from "../src/shared/settings/transcription-settings-form.ts";
-import { type DictationRun, startDictation } from "./harness/dictation.ts";
+import { type DictationRun, startDictation, untilPillRests } from "./harness/dictation.ts";
 import { dictate, readShownPhases, speakSentences } from "./harness/spoken-dictation.ts";
 import { type ShellOptions, waitFor } from "./harness/start-shell.ts";
 import { startTovrin } from "./harness/start-tovrin.ts";
@@ -162,6 +162,8 @@ it("keeps what was said when the engine's page crashes in mid-sentence, and goes
 it("writes and tidies without the cloud what was said, and tells nobody", async () => {
   await cloud.stop();
   expect((await dictateText()).charAt(0)).toMatch(/[a-z]/);
+  // Until then, a switch is meant for the dictation that is just ending.
+  await untilPillRests(run);
   await inMain("api.invokeEngine('setOverlayImproveWritingEnabled', [true])");
   expect((await dictateText()).charAt(0)).toMatch(/[A-Z]/);
   expect(cloud.received.uploads).toEqual([]);

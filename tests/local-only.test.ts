@@ -11,7 +11,7 @@ import { CLOUD_PATHS } from "../src/shared/cloud/protocol.ts";
 import type { MeetingStatus } from "../src/shared/engine/engine-state.ts";
 import type { HistoryListItem } from "../src/shared/history/history-records.ts";
 import type { AppConfig } from "../src/shared/settings/app-config.ts";
-import { type DictationRun, signIn, startDictation } from "./harness/dictation.ts";
+import { type DictationRun, signIn, startDictation, untilPillRests } from "./harness/dictation.ts";
 import { clickIn, seeIn } from "./harness/look-and-click.ts";
 import { dictate, speakSentences } from "./harness/spoken-dictation.ts";
 import { type ShellOptions, waitFor } from "./harness/start-shell.ts";
@@ -144,11 +144,7 @@ async function holdMeeting(): Promise<void> {
 it("dictates, rewrites, meets and tries again without a word to anybody", async () => {
   expect((await dictateText()).charAt(0)).toMatch(/[a-z]/);
   // Until then, a switch is meant for the dictation that is just ending.
-  await waitFor("the end of the dictation", () =>
-    inMain<boolean>(
-      "api.getEngineState().then(({ dictation }) => dictation.statusState === 'idle')",
-    ),
-  );
+  await untilPillRests(run);
   await inMain("api.invokeEngine('setOverlayImproveWritingEnabled', [true])");
   expect((await dictateText()).charAt(0)).toMatch(/[A-Z]/);
   await holdMeeting();
