@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, vi } from "vitest";
+import { registerHotkey } from "../hotkeys/hotkeys.ts";
 import { keyListener } from "../hotkeys/key-listener.ts";
 import { applyIndicatorState } from "../overlay/overlay-indicator.ts";
 import { overlayState } from "../overlay/overlay-state.ts";
@@ -71,6 +72,26 @@ it("puts texts that stayed on the clipboard back once nobody speaks, until they 
   beQuiet();
   await vi.advanceTimersByTimeAsync(1000);
   expect([desktop.clipboard, toldOf()]).toEqual(["Six.", undefined]);
+});
+
+it("tells nobody again of a text that they have pasted, also if they speak on at once", async () => {
+  program = "Gedit";
+  const getHeld = vi.spyOn(registerHotkey, "getPressedGestureKeys");
+  speak();
+  await leave("One.");
+  const pressVAndSpeakOn = async (modifier: string, text: string) => {
+    getHeld.mockReturnValueOnce([modifier]);
+    beQuiet();
+    await vi.waitUntil(toldOf);
+    keyListener.emit("keydown", { key: "V" });
+    speak();
+    await deliver(text);
+  };
+  await pressVAndSpeakOn("Shift", "Two.");
+  await pressVAndSpeakOn("Ctrl", "Three.");
+  beQuiet();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([desktop.clipboard, toldOf()]).toEqual(["Three.", undefined]);
 });
 
 it("takes nothing for read that no page could show", async () => {
