@@ -96,9 +96,9 @@ async function tell(): Promise<void> {
 
 /** Whoever pastes them and speaks on at once would be told of them again, and paste them twice. */
 keyListener.on("keydown", ({ key }) => {
+  if (key !== "V" || !toast?.offersPaste) return;
   const held = registerHotkey.getPressedGestureKeys();
-  const isPaste = key === "V" && (held.includes("Ctrl") || held.includes("Meta"));
-  if (isPaste && toast?.offersPaste) unwritten = [];
+  if (held.includes("Ctrl") || held.includes("Meta")) unwritten = [];
 });
 
 function describeLoss() {
