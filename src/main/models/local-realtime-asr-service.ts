@@ -35,7 +35,10 @@ type Load = { key: string; modelDir: string; done: Promise<void> };
 
 /**
  * Speech recognition on this computer, by one helper program that holds one model and hears one
- * recording at a time.
+ * recording at a time. It reads lines of JSON, each with a `command`: "load", "rewarm", "start", "stop"
+ * and "cancel" bring an `id` that its reply repeats, with `type: "error"` and `error` when it failed.
+ * "audio" has none: 16 kHz PCM16 in base64, each piece answered by an "audio-processed". Any output that
+ * isn't JSON ends the program.
  */
 export class LocalRealtimeAsrService extends EventEmitter<{ event: [LocalSpeechEvent] }> {
   readonly #helper: PersistentJsonHelper;
