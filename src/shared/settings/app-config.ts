@@ -7,6 +7,7 @@ export type { CleanupReplaceRule, CleanupRules } from "./cleanup-rules.ts";
 export type ThemeMode = "system" | "light" | "dark";
 export type ImproveWritingStartMode = "rewrite" | "raw" | "remember";
 export type MeetingCaptureMode = "both" | "microphone";
+/** "local" also promises that what is said leaves the computer only when the user says so. */
 export type ProcessingRoute = "cloud" | "local";
 export type HistoryRetentionDays = 0 | 7 | 30 | 90;
 
