@@ -35,6 +35,7 @@ export function AppUpdateBanner() {
         <Button
           variant="secondary"
           size="sm"
+          className="focus-visible:outline-primary-foreground"
           outOfUse={isBusy || (isDownloaded && isInUse)}
           onClick={() => void (isDownloaded ? install() : check())}
         >
