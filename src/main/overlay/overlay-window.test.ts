@@ -141,7 +141,10 @@ describe("the overlay window", () => {
     paint();
     applyIndicatorState(RECORDING);
     const lost = shown();
-    await vi.advanceTimersByTimeAsync(750);
+    // A slow machine needs longer than a second, and a page that is reloaded hears no press.
+    await vi.advanceTimersByTimeAsync(1500);
+    expect(overlay.webContents.loads).toBe(1);
+    await vi.advanceTimersByTimeAsync(500);
     expect(overlay.webContents.loads).toBe(2);
     expect(paint(lost)).toMatchObject({ accepted: false });
     expect(overlay.visible).toBe(false);
