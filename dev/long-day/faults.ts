@@ -74,8 +74,11 @@ export function createFaults({ chance, cloud, historyFile, moods }: DayRun) {
 
   async function restart(run: DayRun, end: () => unknown): Promise<void> {
     heal();
-    await run.untilNoSlip();
-    await run.restart(end);
+    await run.restart(async () => {
+      // Only now: somebody else may have begun to speak while this one waited for its turn.
+      await run.untilNoSlip();
+      await end();
+    });
   }
 
   function lockHistory(): Promise<void> {
