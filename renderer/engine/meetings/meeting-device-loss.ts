@@ -147,7 +147,11 @@ function watchSide(meeting: RunningMeeting, side: MeetingSource, firstStream: Me
     if (track?.readyState === "ended") void lose();
   }
 
-  signal.addEventListener("abort", () => endGap());
+  signal.addEventListener("abort", () => {
+    endGap();
+    // No meeting goes on without it any more.
+    setMeetingIssue(side, "");
+  });
   navigator.mediaDevices.addEventListener("devicechange", reopen, { signal });
   signal.addEventListener("abort", subscribeToChosenMicrophone(reopen));
   follow(firstStream);
