@@ -130,7 +130,7 @@ export interface VoiceRecording {
   cloud: CloudTransport | null;
   cloudSession: Promise<ExecutionSession> | null;
   speechMonitor: LiveSpeechActivityMonitor | null;
-  /** In front at the press, for what the service should know of it. */
+  /** In front at the press, and then at the stop, for what the service should know of it. */
   frontWindow: Promise<ActiveWindowInfo | null>;
   /** Where a dictation belongs: the window in front when the user let go, once that has been read. */
   target: string;
